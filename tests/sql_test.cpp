@@ -256,6 +256,12 @@ TEST_F(Sql, ComparesWhatItComputesWithTextsOfNumbers) {
     EXPECT_EQ(rows("SELECT id FROM p WHERE " + std::string(condition)), "2; ") << condition;
   EXPECT_EQ(rows("SELECT id FROM (SELECT id, n + 1 AS m FROM p) x WHERE m = '21'"), "2; ");
   EXPECT_EQ(rows("SELECT n FROM p GROUP BY n HAVING count(*) > '1'"), "");
+  ASSERT_EQ(run("CREATE TABLE q (n integer CHECK (abs(n) < '1000'), m integer GENERATED ALWAYS AS "
+                "(CASE WHEN n + 1 > '5' THEN 1 ELSE 0 END) STORED)"),
+            0);
+  EXPECT_NE(run("INSERT INTO q (n) VALUES (2000)"), 0);
+  EXPECT_EQ(run("INSERT INTO q (n) VALUES (50)"), 0);
+  EXPECT_EQ(number("SELECT m FROM q"), 1);
   char least[] = "0";
   uint16_t is_there = GX_VALUE_PRESENT;
   ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, sizeof least, least, &is_there),

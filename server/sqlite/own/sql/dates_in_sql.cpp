@@ -47,6 +47,10 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
       const bool is_statement = e.kind == DefinedExpression::kStatement;
       const std::string_view rows = is_statement ? std::string_view(e.rows) : "";
       std::string own = with_fractions_kept(s, statement, rows);
+      if (std::string cast =
+              with_numbers_beside_texts(s, own.empty() ? statement : std::string_view(own), rows);
+          !cast.empty())
+        own = std::move(cast);
       Wording wording = DatedStatement(s, own.empty() ? statement : std::string_view(own), *tables,
                                        DatedStatement::For::kKeeping, rows)
                             .word();

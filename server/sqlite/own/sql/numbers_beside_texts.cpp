@@ -48,9 +48,10 @@ bool is_computed(const SqlExpression& e, ExpressionTypes& types) {
 
 }  // namespace
 
-std::string with_numbers_beside_texts(Session& s, std::string_view sql) {
+std::string with_numbers_beside_texts(Session& s, std::string_view sql,
+                                      std::string_view rows_around) {
   if (sql.find_first_of("'?") == sql.npos || sql.find_first_of("<>=iI") == sql.npos) return {};
-  const SqlStatement statement(explained(sql));
+  const SqlStatement statement(explained(sql), rows_around);
   if (!statement.is_whole()) return {};
   ExpressionTypes types(s, statement);
   SqlEdits edits(sql);

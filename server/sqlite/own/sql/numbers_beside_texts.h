@@ -15,8 +15,10 @@
 
 namespace kob::store {
 
-// The statement with such casts; empty where it needs none.
-std::string with_numbers_beside_texts(Session& s, std::string_view sql);
+// The statement with such casts; empty where it needs none. That of a definition sees the rows
+// around it (sql_definitions.h).
+std::string with_numbers_beside_texts(Session& s, std::string_view sql,
+                                      std::string_view rows_around = {});
 
 }  // namespace kob::store
 
