@@ -23,7 +23,8 @@ TEST_F(PostgresqlAdministrators, KeepTheTriggersOfTheStoreToThemselves) {
             "kob_all_changes kob_analyze_as_store kob_changed_in kob_count_edit kob_end_unused "
             "kob_follow_as_store kob_follow_names "
             "kob_has_changes kob_hold_schemas kob_hold_writing "
-            "kob_pass_moment kob_share_as_administrator kob_take_moment kob_write_as_store");
+            "kob_pass_moment kob_runs_nothing kob_share_as_administrator kob_take_moment "
+            "kob_write_as_store");
   // Nor does he keep schemas from another name in which he changes nothing.
   EXPECT_EQ(as_mallory("SELECT kob_store.kob_hold_schemas(reg_id) FROM kob_store.kob_registry"),
             "f");
