@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include <cstring>
 #include <string>
 #include <vector>
 
@@ -103,6 +104,10 @@ TEST_F(DeclaredTypes, HaveKeysInAllRows) {
     ASSERT_EQ(run(("CREATE TABLE t (" + std::string(columns) + ")").c_str()), 0) << columns;
     EXPECT_EQ(run("INSERT INTO t (n) VALUES (1), (1)"), 0);
     EXPECT_EQ(number("SELECT max(id) FROM t"), 2);
+    if (strstr(columns, "PRIMARY KEY,") == nullptr) continue;
+    EXPECT_EQ(run("DELETE FROM t WHERE id = 2"), 0);
+    EXPECT_EQ(run("INSERT INTO t (n) VALUES (1)"), 0);
+    EXPECT_EQ(number("SELECT max(id) FROM t"), 3);
   }
 }
 

@@ -256,6 +256,10 @@ TEST_F(Sql, ComparesWhatItComputesWithTextsOfNumbers) {
     EXPECT_EQ(rows("SELECT id FROM p WHERE " + std::string(condition)), "2; ") << condition;
   EXPECT_EQ(rows("SELECT id FROM (SELECT id, n + 1 AS m FROM p) x WHERE m = '21'"), "2; ");
   EXPECT_EQ(rows("SELECT n FROM p GROUP BY n HAVING count(*) > '1'"), "");
+  EXPECT_EQ(rows("SELECT nullif(n, '20'), coalesce(nullif(n, 30), '7') FROM p ORDER BY id"),
+            "10 10; - 20; 30 7; ");
+  EXPECT_EQ(run("UPDATE p SET v = 12345678901234567890 WHERE id = 3"), 0);
+  EXPECT_EQ(rows("SELECT v FROM p WHERE id = 3"), "'12345678901234567890'; ");
   ASSERT_EQ(run("CREATE TABLE q (n integer CHECK (abs(n) < '1000'), m integer GENERATED ALWAYS AS "
                 "(CASE WHEN n + 1 > '5' THEN 1 ELSE 0 END) STORED)"),
             0);

@@ -57,24 +57,26 @@ int32_t run_remaking(Session&, const std::function<int32_t()>& work) {
   return work();
 }
 
-// Else nobody could read the table while an editor who has looked at it is at lunch. When this
-// fails, PostgreSQL leaves what it has begun: nobody uses that, but every change fills it.
-int32_t remake(Session& s, const std::string& indexes, std::u16string_view table) {
-  if (s.database.in_transaction()) return s.run(("REINDEX " + indexes).c_str());
-  const size_t name = indexes.find(' ');
-  const std::string sql =
-      "REINDEX " + indexes.substr(0, name) + " CONCURRENTLY" + indexes.substr(name);
-  const int32_t status = s.run(sql.c_str());
-  if (!status) return GXE_SUCCESS;
+// What PostgreSQL leaves when it couldn't end such work: nobody uses it, but every change fills it.
+static int32_t drop_left_indexes(Session& s, std::u16string_view table) {
+  std::vector<std::string> names;
   Statement left = s.database.prepare(
       "SELECT indexrelid::regclass FROM pg_catalog.pg_index JOIN pg_catalog.pg_class ON oid = "
-      "indexrelid WHERE indrelid = to_regclass(?) AND NOT indisvalid AND relname ~ "
-      "'_ccnew[0-9]*$'");
-  std::vector<std::string> names;
+      "indexrelid WHERE indrelid = to_regclass(?) AND relname ~ '_ccnew[0-9]*$'");
   for (left.bind(1, quoted_table(table)); left.step();) names.push_back(to_utf8(left.text(0)));
-  for (const std::string& one : names) s.database.run(("DROP INDEX " + one).c_str());
-  s.database.forget_failure();
-  return status;
+  left.reset();
+  for (const std::string& name : names)
+    if (int32_t status = s.run(("DROP INDEX CONCURRENTLY " + name).c_str())) return status;
+  return GXE_SUCCESS;
+}
+
+// Else nobody could read the table while an editor who has looked at it is at lunch.
+int32_t remake(Session& s, const std::string& indexes, std::u16string_view table) {
+  if (s.database.in_transaction()) return s.run(("REINDEX " + indexes).c_str());
+  if (int32_t status = drop_left_indexes(s, table)) return status;
+  const size_t name = indexes.find(' ');
+  return s.run(
+      ("REINDEX " + indexes.substr(0, name) + " CONCURRENTLY" + indexes.substr(name)).c_str());
 }
 
 int32_t remake_indexes(Session& s, std::u16string_view table) {

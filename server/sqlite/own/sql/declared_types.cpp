@@ -108,6 +108,17 @@ bool counts(const DefinedTable& table, const DefinedColumn& column,
          is_same_word(key[0], unquoted(column.name)) && !has_word(table.options, "WITHOUT");
 }
 
+// No number comes again, also when its row has gone.
+void count_on(const DefinedColumn& column, SqlEdits* edits) {
+  edits->replace(column.type, "INTEGER");
+  Tokens token(column.constraints);
+  while (token && !token.is("PRIMARY")) token.skip();
+  token.next();
+  if (token.is("KEY"))
+    edits->surround(column.constraints.substr(token.begin(), token.end() - token.begin()), "",
+                    " AUTOINCREMENT");
+}
+
 // --- References ---------------------------------------------------------------------------------
 
 struct Reference {
@@ -184,7 +195,7 @@ std::string declare_types(Session& s, const std::string& sql) {
     const bool is_in_key = std::ranges::any_of(
         key, [&](const auto& name) { return is_same_word(name, unquoted(column.name)); });
     if (counts(table, column, key)) {
-      if (is_serial(column.type)) edits.replace(column.type, "INTEGER");
+      if (is_serial(column.type)) count_on(column, &edits);
       continue;
     }
     // SQLite lets any number of rows have NULL for a key, and nobody would find them again.

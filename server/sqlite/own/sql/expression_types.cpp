@@ -9,6 +9,7 @@
 #include "kob/layer_attributes.h"
 #include "own/database/columns.h"
 #include "own/database/dates.h"
+#include "own/database/decimal_number.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/database/searched_table.h"
 #include "own/sql/known_tables.h"
@@ -497,6 +498,21 @@ DeclaredType beside_texts_of_dates(const SqlExpression& e) {
   return text.size() > kDayLength ? text_of_date(kMeansDate) : kNothing;
 }
 
+// "coalesce(amount, '0')", see numbers_beside_texts.h.
+void let_be_numbers(const std::vector<const SqlExpression*>& parts,
+                    std::vector<DeclaredType>* types) {
+  const auto is_number = [](const DeclaredType& type) { return holds_numbers(type.kob_type); };
+  if (std::ranges::none_of(*types, is_number)) return;
+  std::vector<DeclaredType> without = *types;
+  for (size_t i = 0; i < parts.size(); ++i) {
+    const bool is_text_of_one =
+        parts[i]->kind == Kind::kText && DecimalNumber::read(unquoted(parts[i]->word));
+    if (is_text_of_one) without[i] = kNothing;
+    if (without[i].kob_type && !is_number(without[i])) return;
+  }
+  *types = std::move(without);
+}
+
 void let_be_dates(const std::vector<const SqlExpression*>& parts,
                   std::vector<DeclaredType>* types) {
   const auto is_other = [](const DeclaredType& type) {
@@ -825,6 +841,7 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
   if (rule.way == RuleWay::kCounted) {
     if (const DeclaredType date = date_of_sum(e, types); date.kob_type) return date;
   } else {
+    let_be_numbers(parts, &types);
     let_be_dates(parts, &types);
   }
   const DeclaredType type = decide(rule.way, types);

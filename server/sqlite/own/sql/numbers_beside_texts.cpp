@@ -46,16 +46,40 @@ bool is_computed(const SqlExpression& e, ExpressionTypes& types) {
   return holds_numbers(types.of(e).kob_type);
 }
 
+// "coalesce(amount, '0')" and "nullif(n, '5')" have a number there: else its digits would be a text
+// among numbers, and be sorted behind all of them.
+void take_for_numbers(const SqlExpression& e, ExpressionTypes& types, SqlEdits* edits) {
+  const bool is_nullif = e.kind == Kind::kFunction && is_same_word(e.word, "nullif");
+  const Expressions all =
+      is_nullif && e.parts.size() == 2 ? Expressions{&e.parts[0], &e.parts[1]} : choices(e);
+  const auto is_text = [](const SqlExpression* one) { return one->kind == Kind::kText; };
+  const auto is_number = [&](const SqlExpression* one) {
+    return !is_text(one) && holds_numbers(types.of(*one).kob_type);
+  };
+  const auto is_neither = [&](const SqlExpression* one) {
+    return !is_text(one) && !is_number(one) && types.of(*one).kob_type;
+  };
+  if (std::ranges::none_of(all, is_text) || std::ranges::none_of(all, is_number) ||
+      std::ranges::any_of(all, is_neither))
+    return;
+  for (const SqlExpression* one : all) {
+    if (!is_text(one)) continue;
+    const NewNumber number = new_number(unquoted(one->word), GX_FLOAT64_TYPE);
+    if (number.why.empty()) edits->replace(one->text, literal_of(number));
+  }
+}
+
 }  // namespace
 
 std::string with_numbers_beside_texts(Session& s, std::string_view sql,
                                       std::string_view rows_around) {
-  if (sql.find_first_of("'?") == sql.npos || sql.find_first_of("<>=iI") == sql.npos) return {};
+  if (sql.find_first_of("'?") == sql.npos) return {};
   const SqlStatement statement(explained(sql), rows_around);
   if (!statement.is_whole()) return {};
   ExpressionTypes types(s, statement);
   SqlEdits edits(sql);
   visit(statement, [&](const SqlExpression& e) {
+    take_for_numbers(e, types, &edits);
     const Expressions all = compared(e);
     // "n IN (1, ?)": a column knows it for all of them.
     const auto is_number = [](const SqlExpression* one) { return one->kind == Kind::kNumber; };

@@ -27,7 +27,9 @@ bool takes_literal(std::string_view literal, const Written& column, std::string*
   const bool is_text = literal.starts_with('\'');
   // Also UUIDs that are held as they come.
   if (!column.kob_type) return is_text;
-  if (has_letters(column.kob_type)) return is_text || !column.size;
+  constexpr size_t kSureDigits = 15;  // of a number, which SQLite would make a text of
+  if (has_letters(column.kob_type))
+    return is_text || (!column.size && literal.size() <= kSureDigits);
   if (holds_numbers(column.kob_type)) {
     const NewNumber number = is_text ? new_number(unquoted(literal), column.numbers())
                                      : new_number(literal, column.numbers());

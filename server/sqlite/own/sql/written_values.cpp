@@ -53,6 +53,10 @@ void DatedStatement::convert_value(const SqlExpression& value, Dated column) {
 
 // SQLite writes "7.0" where PostgreSQL has "7".
 void DatedStatement::write_text(const SqlExpression& value, int32_t size) {
+  // As many digits as stand there, "12345678901234567890", and no "1.2e+19".
+  if (value.kind == Kind::kNumber && s_.dates->is_clients && value.word.size() > 1 &&
+      value.word.find_first_of("eExX") == value.word.npos && value.word[0] != '0')
+    return edits_.replace(value.text, "'" + std::string(value.word) + "'");
   convert_to_text(value, size);
   const std::optional<int32_t> digits =
       is_kept_ || !s_.dates->is_clients ? std::nullopt : digits_behind_point(types_.of(value));
