@@ -290,7 +290,7 @@ namespace {
 int32_t run_statement(Session& s, Cursor& cursor) {
   const auto run = [&] { return cursor.run(s); };
   const char* sql = cursor.statement.sql();
-  if (sql && changes_schema(sql)) return change_schema(s, run);
+  if (sql && changes_schema(sql)) return change_schema(s, run, sql);
   if (sql && makes_index(sql)) return run_create_index(s, sql, run);
   if (!cursor.statement.ok()) return run();
   if (const std::optional<int32_t> made = make_table_as(s, cursor)) return *made;

@@ -13,8 +13,9 @@ namespace kob::store {
 bool changes_schema(std::string_view sql);
 // Runs one of them past faults of the database, and lets follow what other programs keep of names.
 int32_t run_change(Session& s, const std::function<int32_t()>& change);
-// Runs one of them, whole or not at all.
-int32_t change_schema(Session& s, const std::function<int32_t()>& change);
+// Runs one of them, whole or not at all. `sql`: that of a client.
+int32_t change_schema(Session& s, const std::function<int32_t()>& change,
+                      std::string_view sql = {});
 
 }  // namespace kob::store
 

@@ -159,7 +159,7 @@ class Database {
 
   std::map<std::string, Failure>& unfit_edits() { return around_.unfit; }
   std::map<std::string, std::u16string>& left_behind() { return around_.left_behind; }
-  std::map<std::u16string, std::u16string>& edited_tables() { return around_.edited_tables; }
+  std::map<std::u16string, EditedTable>& edited_tables() { return around_.edited_tables; }
 
   // Does the table give ids in this column?
   struct KeyColumn {

@@ -21,19 +21,39 @@ void Surroundings::hear(const Effects& effects) {
   has_changed_tables_ = effects.changes_tables || (has_changed_tables_ && backend.in_transaction());
 }
 
-// Who has no right to a table has none to its edits, and is told of what he has named.
+// A condition beside the table stands for a NOT NULL there (followed_columns.cpp).
+static Failure told_as_null(const Failure& failure, const EditedTable& table) {
+  constexpr std::u16string_view kThere = u"kob_there_";
+  const size_t at = failure.message.find(kThere);
+  if (at == failure.message.npos) return failure;
+  const std::string place = to_utf8(failure.message.substr(at + kThere.size()));
+  const auto column = table.columns.find(std::strtoll(place.c_str(), nullptr, 10));
+  if (column == table.columns.end()) return failure;
+  return {sqlstate("23502"),
+          u"null value in column \"" + column->second + u"\" of relation \"" + table.name +
+              u"\" violates not-null constraint",
+          failure.is_refusal};
+}
+
+// Who has no right to a table has none to its edits, and what it refuses they refuse: he is told of
+// what he has named.
 static Failure named_for_users(Failure failure,
-                               const std::map<std::u16string, std::u16string>& edited_tables) {
+                               const std::map<std::u16string, EditedTable>& edited_tables) {
   std::u16string& message = failure.message;
   for (const auto& [edits, table] : edited_tables) {
     const size_t at = message.find(edits), end = at + edits.size();
     if (at == message.npos) continue;
     const char16_t next = end < message.size() ? message[end] : u' ';
     if (next >= u'0' && next <= u'9') continue;  // another number begins so
-    message.replace(at, edits.size(), table);
-    break;
+    message.replace(at, edits.size(), table.name);
+    return told_as_null(failure, table);
   }
   return failure;
+}
+
+// By a condition, or because it needs some.
+static bool refuses_values(const Failure& failure) {
+  return failure.kind() == sqlstate("23");
 }
 
 Failure Surroundings::explained(const Failure& failure, std::string_view sql) const {
@@ -42,6 +62,7 @@ Failure Surroundings::explained(const Failure& failure, std::string_view sql) co
       if (sql.find(table) != sql.npos) return {failure.number, why, failure.is_refusal};
     return named_for_users(failure, edited_tables);
   }
+  if (refuses_values(failure)) return named_for_users(failure, edited_tables);
   if (!is_mistake(failure.number)) return failure;
   for (const auto& [table, why] : unfit)
     if (sql.find(table) != sql.npos) return why;
@@ -400,8 +421,9 @@ int Prepared::take(Answer rows) {
   if (!bytes_.answer) {
     forget_row();
     failure_ = around_.backend.failure();
-    // Rights are asked for only now.
-    if (failure_.is("42501")) failure_ = around_.explained(failure_, sql_);
+    // Rights and conditions are asked for only now.
+    if (failure_.is("42501") || refuses_values(failure_))
+      failure_ = around_.explained(failure_, sql_);
     return failure_.number;
   }
   return take_row();

@@ -23,6 +23,12 @@
 
 namespace kob::store {
 
+// A table whose edits lie beside it, as users know it, with its columns by their places.
+struct EditedTable {
+  std::u16string name;
+  std::map<int64_t, std::u16string> columns;
+};
+
 // What all statements of a session share.
 struct Surroundings {
   // To be called before a statement is run.
@@ -43,7 +49,7 @@ struct Surroundings {
   // Tables beside one that has got another owner, and what he is told who has no right there.
   std::map<std::string, std::u16string> left_behind;
   // "kob_v7" and its like, with the tables whose edits lie there: of these alone users know.
-  std::map<std::u16string, std::u16string> edited_tables;
+  std::map<std::u16string, EditedTable> edited_tables;
   Failure explained(const Failure& failure, std::string_view sql) const;
 
  private:

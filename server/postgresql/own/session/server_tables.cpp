@@ -21,6 +21,7 @@
 #include "own/tables/xml_sql.h"
 #include "own/versions/branch_tables.h"
 #include "own/versions/edited_columns.h"
+#include "own/versions/followed_columns.h"
 #include "own/versions/grown_tables.h"
 #include "own/versions/history_sql.h"
 #include "server/store/session/more_tables.h"
@@ -262,7 +263,8 @@ std::string first_format_sql() {
 
 // Plans follow the size of tables (grown_tables.cpp), and histories of tables with versions are
 // written by their owners alone (default_history.cpp). Indexes of XML are described (xml_sql.h), so
-// there is more to inherit of roles that have gone.
+// there is more to inherit of roles that have gone. What edits have to satisfy follows their tables
+// (followed_columns.h).
 //
 // A dump has numbers for roles that were dropped, and where it is restored they may be those of
 // others, who have rights there, too: so these are no key.
@@ -271,6 +273,8 @@ std::string second_format_sql() {
          beside_tables_sql() + concerned_tables_sql() + share_rights_sql() + archived_states_sql() +
          write_history_sql() + default_history_sql() + leftovers_sql() + xml_tables_sql() +
          makers_sql() + fulltext_functions_sql() +
+         "ALTER TABLE kob_store.kob_registry ADD COLUMN changes_demands bigint;" +
+         followed_columns_sql() +
          "ALTER TABLE kob_store.kob_given_rights DROP CONSTRAINT IF EXISTS "
          "kob_given_rights_pkey;"
          // What entries were like that can't follow their table (foreign_changes.cpp).

@@ -88,21 +88,6 @@ int32_t check_domain(Session& s, std::u16string_view table, std::u16string_view 
                      domain.text(0) + u" says of its values: ALTER TABLE gives it another type");
 }
 
-// What versions and branches have in a changed column has to fit it as the rows of the table do.
-int32_t change_edits(Session& s, const VersionedTable& table, const std::string& column,
-                     bool nulls_allowed) {
-  const int32_t status =
-      s.run(("SELECT kob_follow_columns(" + std::to_string(table.registration) + ")").c_str());
-  if (status || nulls_allowed) return status;
-  if (!table.has_branches)
-    return s.run(
-        ("ALTER TABLE " + table.changes() + " ALTER COLUMN " + column + " SET NOT NULL").c_str());
-  Statement null = s.database.prepare("SELECT 1 FROM " + table.changes() + " WHERE " + column +
-                                      " IS NULL AND kob_gone = 0 AND kob_state > 0 LIMIT 1");
-  if (!null.step()) return GXE_SUCCESS;
-  return s.error(GXE_DBMS_ERROR, sqlstate("23502"), u"a branch has rows without a value there");
-}
-
 }  // namespace
 
 int32_t note_digits(Session& s, std::u16string_view table, std::span<const GX_COLUMN_DEF> columns) {
@@ -163,7 +148,10 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
   if ((from == GX_NSTRING_TYPE || to == GX_NSTRING_TYPE) && (from != to || has_other_type))
     add_to(changes, alter + " SET COMPRESSION " + (to == GX_NSTRING_TYPE ? "pglz" : "default"));
   int32_t status = retype(s, "ALTER TABLE " + quoted_table(table) + " " + changes);
-  if (!status && versions) status = change_edits(s, *versions, name, column.nulls_allowed != 0);
+  // What versions and branches have in the column has to fit it as the rows of the table do.
+  if (!status && versions)
+    status = s.run(
+        ("SELECT kob_follow_columns(" + std::to_string(versions->registration) + ")").c_str());
   if (!status) status = follow_archives(s);
   return status_of_values(s, status);
 }
@@ -212,7 +200,8 @@ int32_t change_default(Session& s, std::u16string_view table, const GX_COLUMN_ME
   const std::string sql = "ALTER TABLE " + quoted_table(table) + " ALTER COLUMN " +
                           quoted(view(column.column_name)) +
                           (value.empty() ? " DROP DEFAULT" : " SET" + value);
-  return status_of_values(s, s.run(sql.c_str()));
+  const int32_t status = status_of_values(s, s.run(sql.c_str()));
+  return status ? status : follow_versioned_tables(s);
 }
 
 }  // namespace kob::store

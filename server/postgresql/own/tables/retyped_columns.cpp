@@ -1,7 +1,10 @@
 #include "own/tables/retyped_columns.h"
 
-#include "own/versions/history_sql.h"
+#include "own/session/catalogue.h"
+#include "own/versions/history_table.h"
 #include "own/versions/versioned_tables.h"
+#include "server/store/database/sql_tokens.h"
+#include "server/store/session/names.h"
 
 namespace kob::store {
 namespace {
@@ -45,6 +48,41 @@ BEGIN
 END $$;
 )";
 
+// The table of an ALTER TABLE, up to the first thing that is done to it.
+std::string take_table(Tokens& token) {
+  for (const char* word : {"ALTER", "TABLE"}) {
+    if (!token.is(word)) return "";
+    token.next();
+  }
+  while (token.is("IF") || token.is("EXISTS") || token.is("ONLY")) token.next();
+  std::string name;
+  for (; token && (name.empty() || name.ends_with('.') || *token == "."); token.next())
+    name += *token;
+  if (*token == "*") token.next();
+  return name;
+}
+
+// What is done to one column, up to the comma behind it, if that gives it values by USING. Its
+// default goes first: it may not fit the new type.
+std::string take_retyping(Tokens& token, std::string_view sql) {
+  Tokens column = token;
+  column.next();
+  if (column.is("COLUMN")) column.next();
+  const bool is_change = token.is("ALTER");
+  const size_t begin = token.begin();
+  size_t end = begin;
+  bool has_values = false;
+  for (int depth = 0; token && *token != ";" && (depth || *token != ","); token.next()) {
+    has_values |= !depth && token.is("USING");
+    depth += (*token == "(" || *token == "[") - (*token == ")" || *token == "]");
+    end = token.end();
+  }
+  token.next();
+  if (!is_change || !has_values) return "";
+  return "ALTER " + std::string(*column) + " DROP DEFAULT, " +
+         std::string(sql.substr(begin, end - begin));
+}
+
 }  // namespace
 
 std::string retyped_columns_sql() {
@@ -55,6 +93,60 @@ int32_t retype(Session& s, const std::string& sql) {
   const int32_t status = s.run(sql.c_str());
   const bool is_needed = status && s.error_number == kUnsupported;
   return is_needed ? s.error(GXE_OBJECT_HAS_DEPENDENTS, s.error_number, s.error_message) : status;
+}
+
+int32_t UsingClauses::find(Session& s, std::string_view sql) {
+  Tokens token(sql);
+  const std::string name = take_table(token);
+  while (token)
+    if (const std::string retyping = take_retyping(token, sql); !retyping.empty())
+      add_to(changes_, retyping);
+  if (name.empty() || changes_.empty() || !has_states(s)) return GXE_SUCCESS;
+  // The expressions name the columns as they are now.
+  if (int32_t status = follow_versioned_tables(s)) return status;
+  Statement row = ask_catalogue(
+      s,
+      "SELECT reg_id FROM kob_registry WHERE table_id = to_regclass(?) AND (changes_id IS NOT NULL "
+      "OR reg_id IN (SELECT reg_id FROM kob_archives))");
+  if (!row.ok() || !row.bind(1, std::string_view(name)).step())
+    return why_not_found(s, GXE_SUCCESS);
+  registration_ = row.number(0);
+  row.reset();
+  for (const VersionedPtr& table : versioned_tables(s))
+    if (table->registration == registration_) table_ = table;
+  return GXE_SUCCESS;
+}
+
+int32_t UsingClauses::change_edits(Session& s) const {
+  if (!table_) return GXE_SUCCESS;
+  // What the edits have to satisfy comes anew when they follow the table. It may not fit what they
+  // get, and the table may have lost it.
+  Statement row = ask_catalogue(
+      s,
+      "SELECT string_agg(format('DROP CONSTRAINT %I, ', conname), '') FROM kob_registry JOIN "
+      "pg_catalog.pg_constraint ON conrelid = changes_id AND contype = 'c' WHERE reg_id = ?");
+  if (!row.ok() || !row.bind(1, registration_).step()) return s.dbms_error();
+  const std::string conditions(row.bytes(0));
+  row.reset();
+  if (s.run(("ALTER TABLE " + table_->changes() + " " + conditions + changes_).c_str()))
+    return s.error(GXE_DBMS_ERROR, s.error_number,
+                   u"versions or branches have edits of " + table_->name +
+                       u" that can't be changed by the same USING, so it has to wait until they " +
+                       u"are posted or tidied away: " + s.error_message);
+  return change_catalogue(s, "UPDATE kob_registry SET changes_demands = NULL WHERE reg_id = ?",
+                          registration_);
+}
+
+int32_t UsingClauses::write_history(Session& s) const {
+  const ArchivedPtr archive =
+      registration_ ? archive_of(s, static_cast<int32_t>(registration_)) : nullptr;
+  if (!archive) return why_not_found(s, GXE_SUCCESS);
+  if (table_) return catch_up(s, archive->name);
+  Statement row = s.database.prepare("SELECT kob_store.kob_note_sql(?, 'TRUNCATE')");
+  if (!row.bind(1, registration_).step()) return s.dbms_error();
+  const std::string noting(row.bytes(0));  // of all rows
+  row.reset();
+  return s.run(noting.c_str());
 }
 
 }  // namespace kob::store

@@ -4,6 +4,7 @@
 
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
+#include "own/tables/retyped_columns.h"
 #include "own/versions/history_table.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/database/sql_tokens.h"
@@ -88,16 +89,20 @@ int32_t run_change(Session&, const std::function<int32_t()>& change) {
   return change();
 }
 
-int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
+int32_t change_schema(Session& s, const std::function<int32_t()>& change, std::string_view sql) {
   return s.whole([&] {
     const NeededHistories histories(s);
     const DescribedColumns columns(s);
-    int32_t status = change();
+    UsingClauses given;
+    int32_t status = given.find(s, sql);
+    if (!status) status = change();
+    if (!status) status = given.change_edits(s);
     if (!status) status = histories.check(s);
     if (!status) status = follow_foreign_changes(s);
     if (!status) status = columns.follow(s);
     if (!status) status = follow_versioned_tables(s);
-    return status ? status : follow_archives(s);
+    if (!status) status = follow_archives(s);
+    return status ? status : given.write_history(s);
   });
 }
 

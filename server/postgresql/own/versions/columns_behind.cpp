@@ -17,64 +17,38 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// A table whose changes don't have its columns.
+// A table whose changes don't know it as it is now (followed_columns.h).
 struct Behind {
   int64_t registration = 0;
-  std::string changes, columns;
+  std::string changes;
+  std::string columns;   // what both are like, by their kob_demands()
   bool is_ours = false;  // this transaction has changed the columns
   bool is_safe = true;   // the server may follow them by itself (guards.h)
 };
 
-// Where there are hundreds of tables most have the same columns as their changes, which a sum tells
-// soon. Not where some were dropped: then the places are others. A column of any geometry has one
-// of two numbers for that. `own`: only what belongs to the user.
-std::string differing_tables(Session& s, bool own) {
-  const auto sum_of = [](const std::string& table, const std::string& others) {
-    return "(SELECT CASE WHEN NOT pg_catalog.bool_or(attisdropped) THEN "
-           "pg_catalog.bit_xor((pg_catalog.hashname(attname)::bigint * 31 + atttypid::bigint * 7 + "
-           "CASE WHEN atttypmod = 0 AND atttypid IN (SELECT oid FROM pg_catalog.pg_type WHERE "
-           "typname IN ('geometry', 'geography')) THEN -1 ELSE atttypmod END + "
-           "pg_catalog.ascii(attgenerated::text)) * (attnum - " +
-           others + ")) END FROM pg_catalog.pg_attribute WHERE attrelid = " + table +
-           " AND attnum > " + others + ")";
-  };
-  Statement row = ask_catalogue(
-      s,
-      "SELECT array_agg(reg_id) FROM kob_registry JOIN pg_catalog.pg_class c ON c.oid = "
-      "changes_id WHERE (changes_places[1] <> table_id::oid::bigint OR (" +
-          sum_of("table_id", "0") + " = " +
-          sum_of("changes_id", "CASE relname WHEN 'kob_b' || reg_id::text THEN 3 ELSE 2 END") +
-          ") IS NOT TRUE)" + (own ? " AND pg_has_role(c.relowner, 'USAGE')" : ""));
-  return row.ok() && row.step() ? to_utf8(row.text(0)) : "";
-}
-
-std::vector<Behind> tables_behind(Session& s, bool own) {
-  constexpr char kNumOwnColumns[] =
-      "CASE (SELECT relname FROM pg_catalog.pg_class c WHERE c.oid = changes_id) WHEN "
-      "'kob_b' || reg_id::text THEN 3 ELSE 2 END";
-  const auto columns_of = [](const std::string& table, const std::string& own) {
-    return "(SELECT array_agg((attname, format_type(atttypid, atttypmod), attgenerated)::text "
-           "ORDER BY attnum) "
-           "FROM pg_catalog.pg_attribute WHERE attrelid = " +
-           table + " AND attnum > " + own + " AND NOT attisdropped)::text";
-  };
-  const std::string present = columns_of("table_id", "0"),
-                    known = columns_of("changes_id", kNumOwnColumns);
+// Those of the user. `has_others`, if anybody asks: there are more, which wait for their owners.
+std::vector<Behind> tables_behind(Session& s, bool* has_others) {
+  const std::string is_own = "pg_has_role(c.relowner, 'USAGE')";
   std::vector<Behind> behind;
-  const std::string differing = differing_tables(s, own);
-  if (differing.empty()) return behind;
   Statement row = ask_catalogue(
       s,
-      "SELECT reg_id, (SELECT format('%I.%I', nspname, relname) FROM pg_catalog.pg_class c JOIN "
-      "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = changes_id), concat(" +
-          present + ", " + known + "), " + kColumnsAreOurs + ", " +
+      "SELECT reg_id, format('%I.%I', nspname, c.relname), concat(kob_store.kob_demands(table_id), "
+      "' ', kob_store.kob_demands(changes_id)), " +
+          std::string(kColumnsAreOurs) + ", CASE WHEN " + is_own + " THEN " +
           is_safe_sql(s, "table_id", false) + " AND " + is_safe_sql(s, "changes_id", true) +
-          " FROM kob_registry WHERE reg_id = ANY (?::bigint[]) AND " + present +
-          " IS NOT NULL AND kob_store.kob_has_all_columns(reg_id) IS NOT TRUE");
-  if (row.ok()) row.bind(1, std::string_view(differing));
-  while (row.ok() && row.step())
-    behind.push_back({row.number(0), to_utf8(row.text(1)), to_utf8(row.text(2)), row.number(3) != 0,
-                      row.number(4) != 0});
+          " END, " + is_own +
+          " FROM kob_registry JOIN pg_catalog.pg_class c ON c.oid = changes_id JOIN "
+          "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE (changes_places[1] <> "
+          "table_id::oid::bigint OR changes_demands IS DISTINCT FROM "
+          "kob_store.kob_demands(table_id)) AND table_id IN (SELECT oid FROM pg_catalog.pg_class)" +
+          (has_others ? "" : " AND " + is_own));
+  while (row.ok() && row.step()) {
+    if (!row.number(5))
+      *has_others = true;
+    else
+      behind.push_back({row.number(0), to_utf8(row.text(1)), to_utf8(row.text(2)),
+                        row.number(3) != 0, row.number(4) != 0});
+  }
   return behind;
 }
 
@@ -156,9 +130,9 @@ int32_t follow_columns(Session& s, const Behind& table) {
 
 }  // namespace
 
-int32_t follow_columns(Session& s, bool* were_behind, bool own) {
+int32_t follow_columns(Session& s, bool* were_behind) {
   const FormerTries former(s);
-  for (const Behind& table : tables_behind(s, own)) {
+  for (const Behind& table : tables_behind(s, were_behind)) {
     if (were_behind) *were_behind = true;
     if (!table.is_safe && !table.is_ours) continue;  // its owner does it, when he comes by
     if (!table.is_safe && !sends_errands(s))
@@ -195,7 +169,7 @@ namespace {
 // systems for the same type, but the coordinates of one are other places in the other.
 constexpr char kChangedColumns[] = R"(
 WITH known AS (
-  SELECT reg_id, table_id, rowid_place, attname, atttypid, format_type(atttypid, atttypmod) AS type, attnotnull,
+  SELECT reg_id, table_id, changes_id, rowid_place, attname, atttypid, format_type(atttypid, atttypmod) AS type, attnotnull,
     changes_places[1 + row_number() OVER (PARTITION BY reg_id ORDER BY attnum)] AS place
   FROM kob_registry
   JOIN pg_catalog.pg_class c ON c.oid = changes_id
@@ -208,7 +182,8 @@ SELECT reg_id, p.attname, k.attname,
     o.attnum <> place AND NOT o.attisdropped) OR (place = rowid_place AND p.attname <> k.attname) OR
     (substring(k.type FROM 'geometry[(][a-zA-Z]+,([0-9]+)[)]$') <>
       substring(format_type(p.atttypid, p.atttypmod) FROM 'geometry[(][a-zA-Z]+,([0-9]+)[)]$')) IS TRUE,
-  CASE WHEN p.attname IS NULL THEN k.attnotnull
+  CASE WHEN p.attname IS NULL THEN k.attnotnull OR EXISTS (SELECT 1 FROM pg_catalog.pg_constraint
+    WHERE conrelid = changes_id AND conname = concat('kob_there_', place))
   ELSE k.type <> format_type(p.atttypid, p.atttypmod) AND
     (k.atttypid <> 1043 OR p.atttypid <> 1043)
   END,

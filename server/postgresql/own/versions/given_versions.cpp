@@ -123,8 +123,8 @@ int32_t give_versions(Session& s, int32_t registration, std::u16string_view name
                     " (kob_state bigint NOT NULL, kob_gone integer NOT NULL" +
                     (has_branches ? ", kob_post bigint);" : ");") +
                     "UPDATE kob_registry SET changes_id = " + as_value(from_utf8(table.changes())) +
-                    "::regclass, changes_places = ARRAY[table_id::oid::bigint] WHERE reg_id "
-                    "= " +
+                    "::regclass, changes_places = ARRAY[table_id::oid::bigint], "
+                    "changes_demands = NULL WHERE reg_id = " +
                     id)
                        .c_str());
   if (!status) status = follow_columns(s);

@@ -231,7 +231,8 @@ enum TablesColumn {
   kIsRenamed,  // by another program, or its column of ids
   kNewValue,   // of a column that the changes don't have
   kHidesRows,
-  kNumBytes  // of its type
+  kNumBytes,  // of its type
+  kPlace
 };
 std::string tables_sql() {
   return "SELECT reg_id, table_name, rowid_column, format('%I.%I', nspname, relname), attname, "
@@ -250,9 +251,9 @@ std::string tables_sql() {
          "rowid_place), CASE WHEN changes_places[1] = table_id::oid::bigint AND "
          "attnum <> ALL (changes_places[2:]) THEN format('%s::%s', "
          "coalesce(kob_store.kob_first_value(attrelid, attnum), 'NULL'), format_type(atttypid, "
-         "atttypmod)) END, row_security_active(table_id::oid), attlen FROM kob_registry JOIN "
-         "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
-         "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 "
+         "atttypmod)) END, row_security_active(table_id::oid), attlen, attnum FROM kob_registry "
+         "JOIN pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid "
+         "= relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 "
          "AND NOT attisdropped ORDER BY reg_id, attnum";
 }
 
@@ -272,9 +273,10 @@ void read_column(const Statement& row, VersionedTable* table) {
   if (table->is_row_id(name) && row.number(kNumBytes) > 0)
     table->id_bytes = static_cast<int>(row.number(kNumBytes));
   if (!row.is_null(kNewValue)) table->new_columns.emplace(name, to_utf8(row.text(kNewValue)));
-  if (!row.is_null(kColumn))
-    table->columns.push_back({name, row.number(kIsInKey) != 0, row.number(kIsComputed) != 0,
-                              row.number(kIsNotNull) != 0});
+  if (row.is_null(kColumn)) return;
+  table->columns.push_back(
+      {name, row.number(kIsInKey) != 0, row.number(kIsComputed) != 0, row.number(kIsNotNull) != 0});
+  if (table->columns.back().is_not_null) table->places.emplace(row.number(kPlace), name);
 }
 
 // False when the session has an error. `is_renamed`: another program has given a table another
@@ -349,7 +351,7 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
   s.database.edited_tables().clear();
   for (const VersionedPtr& table : known.tables)
     s.database.edited_tables().emplace(path_of(from_utf8(table->changes())).table,
-                                       path_of(table->name).table);
+                                       EditedTable{path_of(table->name).table, table->places});
   if (is_known && !s.has_failed) {
     known.moment = s.database.moment();
     known.look = look;
@@ -366,7 +368,7 @@ bool have_tables_changed(Session& s) {
 
 int32_t follow_versioned_tables(Session& s) {
   s.versioned.moment = {};
-  return has_states(s) ? follow_columns(s, nullptr, true) : GXE_SUCCESS;
+  return has_states(s) ? follow_columns(s) : GXE_SUCCESS;
 }
 
 }  // namespace kob::store

@@ -4,8 +4,8 @@
 // in its schema and of its owner, with one row for each row id and state that changed it:
 //
 //   kob_state   the state (state_lines.h)
-//   kob_gone    1 when the row was deleted there; its values stay, so that NOT NULL and CHECK hold
-//   ...         the columns of the table
+//   kob_gone    1 when the row was deleted there; its values stay
+//   ...         the columns of the table, with what it demands of them (followed_columns.h)
 //
 // A table has either versions or branches (branch_tables.h), whose entries lie in kob_b7 in much
 // the same way. What is said here of versions holds for both, if nothing else is said.
@@ -60,13 +60,11 @@ inline constexpr char16_t kFormerIds[] = u"kob_former_ids";
 // So many rows go from states into their table at once.
 inline constexpr int64_t kChangesAtOnce = 10'000;
 
-// Has this transaction changed the columns of the table `table_id`? Of others one sees only what is
-// committed, which may be younger than this transaction.
+// Has this transaction changed the columns of the table `table_id`, or what they demand?
 inline constexpr char kColumnsAreOurs[] =
-    "EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND CASE WHEN "
-    "age(xmin) <= age(pg_current_xact_id_if_assigned()::xid) THEN "
-    "pg_catalog.pg_xact_status((pg_current_xact_id_if_assigned()::text::bigint + "
-    "age(pg_current_xact_id_if_assigned()::xid) - age(xmin))::text::xid8) = 'in progress' END)";
+    "EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND "
+    "kob_store.kob_is_ours(xmin) UNION ALL SELECT 1 FROM pg_catalog.pg_constraint WHERE conrelid = "
+    "table_id AND kob_store.kob_is_ours(xmin))";
 
 struct VersionedTable {
   int32_t registration = 0;
@@ -74,6 +72,7 @@ struct VersionedTable {
   std::vector<ColumnOfTable> columns;
   bool has_branches = false;
   std::string changes_sql;
+  std::map<int64_t, std::u16string> places{};  // of the columns that need values
   // Columns that others have added, which the changes don't have before the owner comes: what rows
   // read there that are not in the table.
   std::map<std::u16string, std::string> new_columns{};
@@ -159,8 +158,8 @@ std::string states_views_sql();  // in the schema `kob`, for clients
 
 // Gives the changes of tables the columns that these have now. When edits don't fit them a change
 // of this session is refused. One of another program can't be: then the edits stay as they are, and
-// only who asks for them is told (Surroundings::unfit). `own`: those of this user alone.
-int32_t follow_columns(Session& s, bool* were_behind = nullptr, bool own = false);
+// only who asks for them is told (Surroundings::unfit).
+int32_t follow_columns(Session& s, bool* were_behind = nullptr);
 
 // A table that has none of these changes, which an array in SQL names. When it has some, and the
 // user may not change it, or would run functions of its owner, then the command fails.

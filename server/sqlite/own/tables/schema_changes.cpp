@@ -338,7 +338,7 @@ int32_t run_change(Session& s, const std::function<int32_t()>& change) {
   return status ? status : named.follow(s);
 }
 
-int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
+int32_t change_schema(Session& s, const std::function<int32_t()>& change, std::string_view) {
   return s.alone([&] {
     const std::vector<Known> tables = known_tables(s), all = all_tables(s);
     const std::vector<HistoryColumns> histories = columns_of_histories(s);
