@@ -243,6 +243,41 @@ TEST_F(PostgresqlHistoryDemands, UsingChangesRowsOfWhichTheHistoryTells) {
   EXPECT_EQ(store_.psql("SELECT n FROM past WHERE until > now()"), "100");
 }
 
+// Another program has dropped a column, and made it anew: its former values are the past.
+TEST_F(PostgresqlHistoryDemands, AColumnThatComesBackHasItsNewValuesInTheHistoryOfDefault) {
+  store_.psql("ALTER TABLE parcels ADD size integer DEFAULT 1");
+  ASSERT_EQ(insert(0, {1, 10}), 1);
+  ASSERT_EQ(insert(0, {2, 20}), 2);
+  give_versions();
+  ASSERT_EQ(kob::test::archive_table(handle_, "parcels", "past"), 0);
+  const auto publish = [&](int32_t n) {
+    ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+    const int64_t state = edit(version_->state_id);
+    ASSERT_EQ(update(state, 1, {n, 10}), 0);
+    ASSERT_EQ(GX_state_close64(handle_, state), 0);
+    ASSERT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+  };
+  const auto present = [&] {
+    return store_.psql(
+        "SELECT string_agg(size::text, ' ' ORDER BY id) FROM past WHERE until > now()");
+  };
+  publish(11);
+  store_.psql("ALTER TABLE parcels DROP size");
+  publish(12);
+  store_.psql("ALTER TABLE parcels ADD size integer DEFAULT 7");
+  // Who reads the past has it followed, before DEFAULT moves.
+  double now = 0;
+  ASSERT_EQ(GX_connection_utc_time(handle_, &now), 0);
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_stream_set_branch_moment(stream_, 0, now, 0, 0), 0);
+  keeps_moment_ = true;
+  EXPECT_EQ(read(0).at(1).n, 12);
+  keeps_moment_ = false;
+  EXPECT_EQ(present(), "7 7");
+  publish(13);
+  EXPECT_EQ(present(), "7 7");
+}
+
 INSTANTIATE_TEST_SUITE_P(, PostgresqlDemands, testing::Bool(),
                          [](const auto& kind) { return kind.param ? "OfBranches" : "OfVersions"; });
 

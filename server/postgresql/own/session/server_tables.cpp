@@ -273,12 +273,12 @@ std::string second_format_sql() {
          beside_tables_sql() + concerned_tables_sql() + share_rights_sql() + archived_states_sql() +
          write_history_sql() + default_history_sql() + leftovers_sql() + xml_tables_sql() +
          makers_sql() + fulltext_functions_sql() +
-         "ALTER TABLE kob_store.kob_registry ADD COLUMN changes_demands bigint;" +
-         followed_columns_sql() +
          "ALTER TABLE kob_store.kob_given_rights DROP CONSTRAINT IF EXISTS "
          "kob_given_rights_pkey;"
          // What entries were like that can't follow their table (foreign_changes.cpp).
-         "ALTER TABLE kob_store.kob_known_tables ADD COLUMN unfit text;";
+         "ALTER TABLE kob_store.kob_known_tables ADD COLUMN unfit text;"
+         "ALTER TABLE kob_store.kob_registry ADD COLUMN changes_demands bigint;" +
+         followed_columns_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some

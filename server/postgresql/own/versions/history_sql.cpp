@@ -449,7 +449,10 @@ BEGIN
     EXECUTE format('UPDATE %s SET %I = kob_store.kob_moment() WHERE %2$I = ''9999-12-31''',
       archive.history_id, (SELECT to_column FROM kob_store.kob_archives WHERE reg_id = registration));
   END IF;
-  IF comes_back THEN EXECUTE kob_store.kob_note_sql(registration, 'TRUNCATE'); END IF;
+  IF comes_back THEN
+    EXECUTE kob_store.kob_note_sql(registration, 'TRUNCATE');
+    UPDATE kob_store.kob_archived_states SET state_id = -1 WHERE reg_id = registration;  -- any row of DEFAULT can differ
+  END IF;
 END $$;
 )";
 
@@ -826,7 +829,7 @@ END $$;
 }  // namespace
 
 std::string write_history_sql() {
-  return std::string(kAddColumn) + kWriteHistory + kLeave;
+  return std::string(kAddColumn) + kFollow + kWriteHistory + kLeave;
 }
 
 std::string archives_sql() {

@@ -108,7 +108,9 @@ bool is_behind(Session& s, const ArchivedTable& table) {
   if (!is_own || s.database.is_read_only() || s.database.in_transaction()) return true;
   const int32_t status = s.whole([&] {
     const int32_t failed = s.run("SET LOCAL lock_timeout = 50");
-    return failed ? failed : s.run((follow_sql(s, "false") + "reg_id = " + table.id()).c_str());
+    const int32_t followed =
+        failed ? failed : s.run((follow_sql(s, "false") + "reg_id = " + table.id()).c_str());
+    return followed ? followed : write_waiting_histories(s);
   });
   if (status) {
     s.has_failed = false;
