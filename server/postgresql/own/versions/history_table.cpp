@@ -108,9 +108,13 @@ bool is_behind(Session& s, const ArchivedTable& table) {
   if (!is_own || s.database.is_read_only() || s.database.in_transaction()) return true;
   const int32_t status = s.whole([&] {
     const int32_t failed = s.run("SET LOCAL lock_timeout = 50");
-    const int32_t followed =
-        failed ? failed : s.run((follow_sql(s, "false") + "reg_id = " + table.id()).c_str());
-    return followed ? followed : write_waiting_histories(s);
+    // Where a column has come back any row of DEFAULT can differ.
+    return failed ? failed
+                  : s.run((follow_sql(s, "false") + "reg_id = " + table.id() +
+                           "; SELECT kob_store.kob_archive_default(reg_id) FROM "
+                           "kob_store.kob_archived_states WHERE state_id = -1 AND reg_id = " +
+                           table.id())
+                              .c_str());
   });
   if (status) {
     s.has_failed = false;
