@@ -873,6 +873,8 @@ TEST_F(Dates, MayBeTextsOfOtherPrograms) {
         "531623");
     if (columns) ASSERT_EQ(run("DROP INDEX found"), GXE_SUCCESS);
   }
+  EXPECT_EQ(run("UPDATE visits SET seen = seen + 30 WHERE id = 7"), GXE_SUCCESS);
+  EXPECT_EQ(ids_where("seen = '2021-01-31'"), "7");
 }
 
 TEST_F(Dates, MayBeTextsOfDaysBesideThoseOfMoments) {

@@ -87,7 +87,10 @@ class DatedStatement {
   Dated date_of_texts(const Expressions& all);
   const TablesWithDates::Column* column(std::string_view name) const;
   bool may_hold_text(const SqlExpression& name);
-  void leave(const SqlExpression& name) { left_.insert(name.text.data()); }
+  // "day + 30" begins where its name does, and that is counted with.
+  void leave(const SqlExpression& e) {
+    if (e.kind == SqlExpression::Kind::kName) left_.insert(e.text.data());
+  }
   void leave_columns(const SqlQuery& query);
 
   // --- What is compared
