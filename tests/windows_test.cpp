@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <cstring>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "tests/support/places.h"
@@ -393,33 +395,78 @@ TEST_F(Windows, HoldForTheRowsOfAStateAndBesidesEachOther) {
 }
 
 // As a new edition of a layer is put into the place of the old one each night.
-TEST_F(Windows, AreOfTheLayerThatWasDescribed) {
-  ASSERT_NO_FATAL_FAILURE(make("fresh", 32633));
-  ASSERT_NO_FATAL_FAILURE(add("fresh", 1, "POINT (500000 5538630)"));
-  ASSERT_NO_FATAL_FAILURE(insert(1, "POINT (15 50)"));
-  const char* columns[] = {"shape"};
-  char table[] = "places", *tables[] = {table};
-  GX_SQL_CONSTRUCT_A from{1, tables, nullptr};
-  ASSERT_EQ(GX_stream_query(stream_, 1, columns, &from), GXE_SUCCESS);
-  GX_CONNECTION* other = new_connection();
-  EXPECT_EQ(GX_connection_start_transaction(other), GXE_SUCCESS);
-  for (const char* change :
-       {"ALTER TABLE places RENAME TO old", "ALTER TABLE fresh RENAME TO places"})
-    EXPECT_EQ(run(other, change), GXE_SUCCESS);
-  EXPECT_EQ(GX_connection_commit_transaction(other), GXE_SUCCESS);
-  GX_connection_free(other);
-  GX_FILTER_A window{};
-  strcpy(window.table, table);
-  strcpy(window.column, "shape");
-  window.filter_type = GX_SHAPE_FILTER;
-  window.shape = shape_;
-  window.method = SM_AI;
-  window.truth = 1;
-  ASSERT_EQ(GX_shape_generate_from_text("POLYGON ((0 0, 20 0, 20 60, 0 60, 0 0))", shape_), 0);
-  int32_t status = GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &window);
+class LayerIsReplaced : public Windows {
+ protected:
+  void SetUp() override {
+    Windows::SetUp();
+    ASSERT_NO_FATAL_FAILURE(make("fresh", 32633));
+    ASSERT_NO_FATAL_FAILURE(add("fresh", 1, "POINT (500000 5538630)"));
+    ASSERT_NO_FATAL_FAILURE(insert(1, "POINT (15 50)"));
+    other_ = new_connection();
+  }
+  void TearDown() override {
+    GX_connection_free(other_);
+    Windows::TearDown();
+  }
+  void begin_exchange() {
+    EXPECT_EQ(GX_connection_start_transaction(other_), GXE_SUCCESS);
+    for (const char* change :
+         {"ALTER TABLE places RENAME TO old", "ALTER TABLE fresh RENAME TO places",
+          "ALTER TABLE old RENAME TO fresh"})
+      EXPECT_EQ(run(other_, change), GXE_SUCCESS);
+  }
+  void end_exchange() { EXPECT_EQ(GX_connection_commit_transaction(other_), GXE_SUCCESS); }
+  int32_t define() {
+    const char* columns[] = {"shape"};
+    char table[] = "places", *tables[] = {table};
+    GX_SQL_CONSTRUCT_A from{1, tables, nullptr};
+    return GX_stream_query(stream_, 1, columns, &from);
+  }
+  int32_t search() {
+    GX_FILTER_A window{};
+    strcpy(window.table, "places");
+    strcpy(window.column, "shape");
+    window.filter_type = GX_SHAPE_FILTER;
+    window.shape = shape_;
+    window.method = SM_AI;
+    window.truth = 1;
+    EXPECT_EQ(GX_shape_generate_from_text("POLYGON ((0 0, 20 0, 20 60, 0 60, 0 0))", shape_), 0);
+    return GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &window);
+  }
+
+  GX_CONNECTION* other_ = nullptr;
+};
+
+TEST_F(LayerIsReplaced, AfterAQueryForItWasDescribed) {
+  ASSERT_EQ(define(), GXE_SUCCESS);
+  begin_exchange();
+  end_exchange();
+  int32_t status = search();
   if (!status) status = GX_stream_execute(stream_);
   EXPECT_EQ(status, GXE_SCHEMA_CHANGED);
   EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+}
+
+// A reader may wait for it, and goes on before he has been told of it.
+TEST_F(LayerIsReplaced, WhileItIsSearched) {
+  int num_answers = 0;
+  for (int i = 0; i < 5; ++i) {
+    ASSERT_EQ(define(), GXE_SUCCESS);
+    ASSERT_EQ(search(), GXE_SUCCESS);
+    begin_exchange();
+    std::thread writer([this] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      end_exchange();
+    });
+    int32_t status = GX_stream_execute(stream_);
+    if (!status) status = GX_stream_fetch(stream_);
+    writer.join();
+    num_answers += status == GXE_SUCCESS;
+    EXPECT_TRUE(status == GXE_SUCCESS || status == GXE_SCHEMA_CHANGED) << status;
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  // Whoever reads a file goes on with what was there.
+  EXPECT_EQ(num_answers, kob::test::TestStore::is_sqlite() ? 5 : 0);
 }
 
 }  // namespace

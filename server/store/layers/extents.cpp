@@ -167,10 +167,10 @@ void get_stream_extent(Session& s) {
   ask_instead(view(given.prefixclause), first_layer(s, query, &layer), &query);
   if (!limits_rows(query.tail)) query.tail.clear();
   if (!status && !layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
-  if (!status) status = prepare_question(s, cursor, std::move(query));
+  if (!status) status = prepare_question(s, cursor, std::move(query), layer);
   Extent x;
   if (!status) status = measure(s, cursor.statement, layer, &x);
-  cursor.close();
+  status = end_question(s, cursor, status);
   answer(s, status, x, Ranges::kZ);
 }
 

@@ -127,7 +127,7 @@ int32_t ask_for_shapes(Session& s, Cursor& cursor, const OwnQuery& given, LayerP
   ask_instead(view(given.prefixclause),
               column + ", " + id_sql(s, table, view((*layer)->info.table)), &query);
   if (!limits_rows(query.tail)) query.tail.clear();
-  return prepare_question(s, cursor, std::move(query));
+  return prepare_question(s, cursor, std::move(query), *layer);
 }
 
 // --- Cells ---
@@ -232,12 +232,12 @@ void count_query(Session& s) {
   OwnQuery given;
   read_question(s, cursor, &given);
   std::optional<Count> count;
-  const int32_t status = s.at_one_moment(cursor.settings.has_filters(), [&] {
+  int32_t status = s.at_one_moment(cursor.settings.has_filters(), [&] {
     LayerPtr layer;
     if (int32_t refused = ask_for_shapes(s, cursor, given, &layer)) return refused;
     return add_shapes(s, cursor.statement, layer, &count.emplace(*layer));
   });
-  cursor.close();
+  status = end_question(s, cursor, status);
   answer(s, status, count ? &*count : nullptr);
 }
 
@@ -273,9 +273,9 @@ void count_extents(Session& s) {
   s.read<int32_t>();  // however it is estimated: every shape is counted
   std::vector<GX_EXTENT_STATS_ENVP> extents = read_searched(s);
   std::vector<Cells> cells;
-  const int32_t status = s.at_one_moment(
-      cursor.settings.has_filters(), [&] { return fill_cells(s, cursor, given, extents, &cells); });
-  cursor.close();
+  int32_t status = s.at_one_moment(cursor.settings.has_filters(),
+                                   [&] { return fill_cells(s, cursor, given, extents, &cells); });
+  status = end_question(s, cursor, status);
   std::vector<GX_EXTENT_STATS> found;
   for (const Cells& searched : cells) searched.append_to(&found);
   s.answer_list(CH_write_extent_stats_list, found, status);

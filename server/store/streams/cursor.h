@@ -96,6 +96,8 @@ class Cursor {
   // the stream is set to, and it may begin or end a transaction.
   int32_t prepare_own_sql(Session& s, const std::string& sql);
   int32_t prepare_query(Session& s, Query query, ReadBy reader = ReadBy::kResult);
+  // Has another layer taken the place of the one that the client's spatial filters mean?
+  int32_t check_filters(Session& s) const { return check_layer(s, settings.filters.layer()); }
   // The same for one that changes rows. At a state its text names all columns of the table, also
   // those that the client has no part in: so `write` gives it again when somebody has changed them.
   using WriteChange = std::function<std::string(const StreamTable&)>;
@@ -192,6 +194,7 @@ class Cursor {
   bool means_other_tables(Session& s);
   int32_t check_systems(Session& s) const;
   int32_t check_layers(Session& s) const;
+  int32_t check_layers_read(Session& s) const;
   static int32_t check_layer(Session& s, const LayerPtr& layer);  // or null
   struct KnownTable;
   void name_column(const Statement& result, int i, bool is_id);

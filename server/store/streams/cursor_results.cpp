@@ -36,12 +36,12 @@ int32_t refuse_other_table(Session& s, std::u16string_view table) {
                  u"tables or columns have other names than when the stream was defined");
 }
 
+}  // namespace
+
 int32_t refuse_other_reference(Session& s) {
   return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
                  u"a layer has another coordinate reference than when the stream was defined");
 }
-
-}  // namespace
 
 int32_t Cursor::bind_parameters(Session& s, Statement& to) const {
   if (row.num_parameters) tell_types(s, to, marker_types(*this));
@@ -69,9 +69,7 @@ int32_t Cursor::make_ready(Session& s, bool has_lines) {
   if (is_planned_anew) {
     if (int32_t status = prepare_query(s, std::move(plan.query))) return status;
     // Another layer may have taken the place of the one that was described to the client.
-    int32_t status = check_layer(s, settings.filters.layer());
-    if (!status) status = check_layers(s);
-    if (status) return status;
+    if (int32_t status = check_layers_read(s)) return status;
   }
   if (!statement.get())
     return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
@@ -156,8 +154,7 @@ int32_t Cursor::check_description(Session& s) const {
   if (!is_same)
     return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
                    u"the tables have other columns than when the statement was defined");
-  const int32_t status = check_layer(s, settings.filters.layer());
-  return status ? status : check_layers(s);
+  return check_layers_read(s);
 }
 
 // In a database where others can give a column another system, its shapes are told in the present
@@ -212,6 +209,18 @@ int32_t Cursor::check_layers(Session& s) const {
   int32_t status = GXE_SUCCESS;
   for (size_t i = 0; !status && i < columns_.layers.size(); ++i)
     status = check_layer(s, columns_.layers[i]);
+  return status;
+}
+// The same for those that the statement gives, and the one that the filters mean.
+int32_t Cursor::check_layers_read(Session& s) const {
+  int32_t status = check_layer(s, settings.filters.layer());
+  if (!status) status = check_layers(s);
+  const size_t count = std::min(columns_.layers.size(), size_t(statement.num_columns()));
+  for (size_t i = 0; !status && i < count; ++i) {
+    const LayerPtr& known = columns_.layers[i];
+    if (known && layer_of_result(s, statement, static_cast<int>(i), known) != known)
+      status = refuse_other_reference(s);
+  }
   return status;
 }
 int32_t Cursor::check_layer(Session& s, const LayerPtr& layer) {

@@ -10,6 +10,7 @@
 #include "base/protocol/release_query.h"
 #include "base/protocol/row_transfer.h"
 #include "base/protocol/table_record.h"
+#include "own/layers/layer_index.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/row_id_column.h"
 #include "own/tables/row_key.h"
@@ -118,10 +119,21 @@ void read_question(Session& s, Cursor& cursor, GX_QUERYINFO* given) {
   s.check(read_values(s, cursor));
 }
 
-int32_t prepare_question(Session& s, Cursor& cursor, Query query) {
+int32_t prepare_question(Session& s, Cursor& cursor, Query query, const LayerPtr& layer) {
   int32_t status = cursor.prepare_query(s, std::move(query), ReadBy::kServer);
+  if (!status) status = cursor.check_filters(s);
+  if (!status && layer && layer_of_result(s, cursor.statement, 0, layer) != layer)
+    status = refuse_other_reference(s);
   if (!status) status = check_markers(s, cursor.statement, cursor.row.num_parameters);
   return status ? status : cursor.bind_parameters(s, cursor.statement);
+}
+
+int32_t end_question(Session& s, Cursor& cursor, int32_t status) {
+  // A list of values that was cut off is an answer, too.
+  const bool has_answer = !status || status == GXE_STATISTICS_TRUNCATED;
+  const int32_t refused = has_answer ? cursor.check_filters(s) : GXE_SUCCESS;
+  cursor.close();
+  return refused ? refused : status;
 }
 
 MarkerTypes marker_types(const Cursor& cursor) {

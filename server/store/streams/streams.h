@@ -25,7 +25,12 @@ MarkerTypes marker_types(const Cursor& cursor);
 // A query of which the server counts or measures the rows at once: its description with the values
 // of its markers, in place of what the stream had defined; and its statement, ready to run.
 void read_question(Session& s, Cursor& cursor, GX_QUERYINFO* given);
-int32_t prepare_question(Session& s, Cursor& cursor, Query query);
+// `layer` is that of its first column, if that has shapes.
+int32_t prepare_question(Session& s, Cursor& cursor, Query query, const LayerPtr& layer = nullptr);
+// Closes it. Refused when its layer was replaced meanwhile: the filters have found nothing then.
+int32_t end_question(Session& s, Cursor& cursor, int32_t status);
+// For a layer that another one has taken the place of.
+int32_t refuse_other_reference(Session& s);
 // For a failure of which the client hears with a later request, and for that request.
 Refusal refusal(const Session& s, int32_t status);
 int32_t tell(Session& s, const Refusal& refusal);

@@ -236,9 +236,9 @@ void write_distinct(Session& s, const Found& found) {
 // Only what was asked for, in this order.
 void answer(Session& s, Cursor& cursor, const Asked& asked) {
   Found found;
-  const int32_t status = s.at_one_moment(cursor.settings.has_filters(),
-                                         [&] { return calculate(s, cursor, asked, &found); });
-  cursor.close();
+  int32_t status = s.at_one_moment(cursor.settings.has_filters(),
+                                   [&] { return calculate(s, cursor, asked, &found); });
+  status = end_question(s, cursor, status);
   s.answer(status);
   if (status && status != GXE_STATISTICS_TRUNCATED) return;
   if (asked.wants(GX_STATS_MIN)) s.write(found.summary.min());

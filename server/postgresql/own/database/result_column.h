@@ -22,6 +22,9 @@ struct ResultColumn {
   Form form = Form::kText;
   bool is_in_hex = false;  // it comes as a text, which is to be made bytes
   int extras = -1;         // the column with what a shape has besides (shape_extras.h)
+
+  // Of the shapes of such a column, as PostGIS packs it into the modifier; 0 where it takes any.
+  int32_t srid() const { return modifier < 0 ? 0 : modifier >> 8 & 0xfffff; }
 };
 
 struct ResultColumns {

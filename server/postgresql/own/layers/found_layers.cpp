@@ -10,6 +10,7 @@
 #include "own/layers/shape_type.h"
 #include "own/session/names_of_session.h"
 #include "server/store/layers/stored_shape.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/versions/locked_layer.h"
 
 namespace kob::store {
@@ -156,6 +157,20 @@ LayerPtr present_layer(Session& s, const LayerPtr& layer) {
   if (agree(*type, layer->info)) return layer;
   s.layers.by_id.erase(layer->id());
   return layer_by_id(s, layer->id());
+}
+
+// Who has waited until another layer had this name reads from it before the notice of that comes.
+LayerPtr layer_of_result(Session& s, const Statement& result, int column, LayerPtr of_table) {
+  const int32_t srid = result.prepared().columns[static_cast<size_t>(column)].srid();
+  const auto fits = [srid](const LayerPtr& layer) {
+    return !layer || !srid || layer->info.coordref->srid == srid;
+  };
+  if (fits(of_table)) return of_table;
+  look_anew(s);
+  s.layers.forget();
+  const Origin origin = result.origin(column);
+  const LayerPtr now = find_layer(s, origin.table, origin.column);
+  return fits(now) ? now : of_table;
 }
 
 LayerPtr found_layer(Session& s, int64_t id) {

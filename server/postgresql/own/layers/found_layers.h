@@ -13,10 +13,8 @@ void add_found_layers(Session& s, std::u16string_view table, std::vector<LayerPt
 // A layer as its column is by now, which any program may have given another type. Null when that is
 // none for shapes.
 LayerPtr present_layer(Session& s, const LayerPtr& layer);
-// The layer of a column in a result, whose table has the layer `of_table`.
-inline LayerPtr layer_of_result(Session&, const Statement&, int /* column */, LayerPtr of_table) {
-  return of_table;
-}
+// The layer of a column in a result, whose table has the layer `of_table` by what is known of it.
+LayerPtr layer_of_result(Session& s, const Statement& result, int column, LayerPtr of_table);
 // Temporary tables tell their layers as all others do.
 inline bool is_temporary(Session&, std::u16string_view /* table */) {
   return false;
