@@ -226,18 +226,19 @@ void give_digits(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_text(context, digits.data(), static_cast<int>(digits.size()), SQLITE_TRANSIENT);
 }
 
-// What an addition drops is kept apart (Neumaier). Whole numbers stay whole, or fail, as in SQLite.
+// What an addition drops is kept apart (Neumaier). Whole numbers stay whole, or fail, as in SQLite,
+// which places it at a multiple of 8: no `long double` can stand there.
 struct Sum {
-  long double real, dropped;
+  double real, dropped;
   int64_t whole, count;
   bool has_fractions, is_too_large;
 
-  void add(long double value) {
-    const long double next = real + value;
+  void add(double value) {
+    const double next = real + value;
     dropped += std::fabs(real) >= std::fabs(value) ? (real - next) + value : (value - next) + real;
     real = next;
   }
-  double told() const { return static_cast<double>(std::isfinite(real) ? real + dropped : real); }
+  double told() const { return std::isfinite(real) ? real + dropped : real; }
 };
 
 template <int kSign>
@@ -248,10 +249,10 @@ void add_to_sum(sqlite3_context* context, int, sqlite3_value** arguments) {
   sum->count += kSign;
   if (type != SQLITE_INTEGER) {
     sum->has_fractions = true;
-    return sum->add(kSign * static_cast<long double>(sqlite3_value_double(arguments[0])));
+    return sum->add(kSign * sqlite3_value_double(arguments[0]));
   }
   const int64_t value = sqlite3_value_int64(arguments[0]);
-  sum->add(kSign * static_cast<long double>(value));
+  sum->add(kSign * static_cast<double>(value));
   if (sum->has_fractions || sum->is_too_large) return;
   sum->is_too_large = kSign > 0 ? __builtin_add_overflow(sum->whole, value, &sum->whole)
                                 : __builtin_sub_overflow(sum->whole, value, &sum->whole);
