@@ -234,6 +234,7 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  *   name LIKE 'a\_b'   the backslash is a letter    "_" is one; LIKE 'a!_b' ESCAPE '!' serves both
  *   Name = 'x'         any column called so         the column name; "Name" only in double quotes
  *   UNION, INTERSECT   from left to right           INTERSECT first, as in brackets
+ *   2 * size || ' m'   joins the texts first: 10    multiplies first: '10 m'; write brackets
  *
  * PostgreSQL refuses to mix texts with numbers, dates or UUIDs, as in coalesce(name, id) and
  * seen <> trim(name), until a CAST says what is meant. SQLite takes a UUID for its text, a text
