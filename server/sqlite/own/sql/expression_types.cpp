@@ -1073,11 +1073,15 @@ auto ExpressionTypes::Known::columns_of(const SqlSelect& select, const SqlTable&
 auto ExpressionTypes::Known::columns_of_view(const SqlTable& table) -> std::optional<Columns> {
   const bool is_temporary = is_same_word(unquoted(table.schema), "temp");
   const std::u16string name = table_in_sql(is_temporary ? "" : table.schema, table.name);
-  if (const auto found = views->find(name); found != views->end()) return found->second;
+  if (const auto found = views->find(name); found != views->end())
+    return found->second.empty() ? std::nullopt : std::optional(found->second);
   const std::string view = name.empty() ? "" : view_expression(s, name);
   if (view.empty()) return std::nullopt;
   const std::string sql = "WITH kob_view" + view + " SELECT * FROM kob_view";
   const SqlStatement shown(sql);
+  // A view of this session may show the table whose name it has, and those of a strange file may
+  // show each other.
+  views->emplace(name, Columns());
   return (*views)[name] = Known(s, shown, {}, views).of(shown.query());
 }
 

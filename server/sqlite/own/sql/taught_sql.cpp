@@ -9,6 +9,19 @@
 
 namespace kob::store {
 
+namespace {
+
+// Whoever doesn't know the types of a statement can't tell what it means.
+Wording wording_unless_failed(Session& s, const Prepared& statement) {
+  const bool had_failed = s.database.has_failure();
+  Wording wording = wording_of(s, statement);
+  if (!had_failed && !wording.refused && s.database.has_failure())
+    wording.refused = s.database.take_failure();
+  return wording;
+}
+
+}  // namespace
+
 void teach_sql(Session& s) {
   add_date_functions(s.database.get());
   add_form_functions(s.database.get());
@@ -19,7 +32,8 @@ void teach_sql(Session& s) {
            [](std::string_view sql, bool is_refused) {
              return is_refused || may_be_misread(sql) ? without_standard_forms(sql) : Wording();
            },
-       .of_statement = [&s](const Prepared& statement) { return wording_of(s, statement); }});
+       .of_statement =
+           [&s](const Prepared& statement) { return wording_unless_failed(s, statement); }});
 }
 
 }  // namespace kob::store
