@@ -1,10 +1,10 @@
 // What SQL computes with dates, with the same expectations for each database.
 #include <gtest/gtest.h>
-#include <sqlite3.h>
 
 #include <cstring>
 #include <string>
 
+#include "tests/support/elsewhere.h"
 #include "tests/support/parcels.h"
 #include "tests/support/store.h"
 #include "tests/support/test_store.h"
@@ -56,14 +56,8 @@ class Dates : public kob::test::Store {
     EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
     return plan;
   }
-  // With SQLite itself, which knows nothing of dates.
   void run_elsewhere(const char* sql) const {
-    const std::string path = store_.instance().substr(sizeof "kob:sqlite:" - 1);
-    sqlite3* database = nullptr;
-    ASSERT_EQ(sqlite3_open(path.c_str(), &database), SQLITE_OK);
-    EXPECT_EQ(sqlite3_exec(database, sql, nullptr, nullptr, nullptr), SQLITE_OK)
-        << sqlite3_errmsg(database);
-    sqlite3_close(database);
+    kob::test::run_elsewhere(store_.instance().substr(sizeof "kob:sqlite:" - 1), sql);
   }
 };
 

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "tests/support/elsewhere.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -36,13 +37,7 @@ class DeclaredTypes : public kob::test::Store {
     return first_text("SELECT type FROM pragma_table_info('" + table + "') WHERE name = '" +
                       column + "'");
   }
-  void run_elsewhere(const std::string& sql) const {
-    sqlite3* database = nullptr;
-    ASSERT_EQ(sqlite3_open(path_.c_str(), &database), SQLITE_OK);
-    EXPECT_EQ(sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr), SQLITE_OK)
-        << sqlite3_errmsg(database);
-    sqlite3_close(database);
-  }
+  void run_elsewhere(const std::string& sql) const { kob::test::run_elsewhere(path_, sql); }
 };
 
 TEST_F(DeclaredTypes, AreThoseOfPostgresql) {

@@ -1,12 +1,12 @@
 // "numeric" is exact: amounts have the digits that their column is declared with, and are divided
 // as fractions, whole ones as well.
 #include <gtest/gtest.h>
-#include <sqlite3.h>
 
 #include <charconv>
 #include <cstring>
 #include <string>
 
+#include "tests/support/elsewhere.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -64,13 +64,7 @@ class Numeric : public kob::test::Store {
     GX_stream_close(stream_, 1);
     return status;
   }
-  void run_elsewhere(const std::string& sql) const {
-    sqlite3* database = nullptr;
-    ASSERT_EQ(sqlite3_open(path_.c_str(), &database), SQLITE_OK);
-    EXPECT_EQ(sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr), SQLITE_OK)
-        << sqlite3_errmsg(database);
-    sqlite3_close(database);
-  }
+  void run_elsewhere(const std::string& sql) const { kob::test::run_elsewhere(path_, sql); }
 };
 
 TEST_F(Numeric, HasTheDigitsOfItsColumn) {

@@ -33,11 +33,13 @@ std::string type_of_column(Session& s, const GX_LAYERINFO& info) {
 std::vector<std::string> indexes_of(Session& s, const GX_LAYERINFO& info) {
   std::vector<std::string> names;
   Statement row = s.database.prepare(
-      "SELECT indexrelid::regclass FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = "
-      "indexrelid JOIN pg_catalog.pg_am am ON am.oid = relam JOIN pg_catalog.pg_attribute ON "
-      "attrelid = indrelid AND attnum = indkey[0] WHERE indrelid = to_regclass(?) AND attname = "
-      "?::text AND amname IN ('gist', 'spgist', 'brin') AND indpred IS NULL AND relname !~ "
-      "'_ccnew[0-9]*$'");
+      std::string(
+          "SELECT indexrelid::regclass FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON "
+          "c.oid = indexrelid JOIN pg_catalog.pg_am am ON am.oid = relam JOIN "
+          "pg_catalog.pg_attribute ON attrelid = indrelid AND attnum = indkey[0] WHERE indrelid = "
+          "to_regclass(?) AND attname = ?::text AND amname IN ('gist', 'spgist', 'brin') AND "
+          "indpred IS NULL AND NOT ") +
+      kIsLeft);
   row.bind(1, quoted_table(view(info.table))).bind(2, view(info.spatial_column));
   while (row.step()) names.push_back(to_utf8(row.text(0)));
   return names;

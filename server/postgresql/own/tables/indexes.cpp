@@ -61,8 +61,9 @@ int32_t run_remaking(Session&, const std::function<int32_t()>& work) {
 static int32_t drop_left_indexes(Session& s, std::u16string_view table) {
   std::vector<std::string> names;
   Statement left = s.database.prepare(
-      "SELECT indexrelid::regclass FROM pg_catalog.pg_index JOIN pg_catalog.pg_class ON oid = "
-      "indexrelid WHERE indrelid = to_regclass(?) AND relname ~ '_ccnew[0-9]*$'");
+      std::string("SELECT indexrelid::regclass FROM pg_catalog.pg_index JOIN pg_catalog.pg_class "
+                  "ON oid = indexrelid WHERE indrelid = to_regclass(?) AND ") +
+      kIsLeft);
   for (left.bind(1, quoted_table(table)); left.step();) names.push_back(to_utf8(left.text(0)));
   left.reset();
   for (const std::string& name : names)

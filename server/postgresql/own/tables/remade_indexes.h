@@ -9,6 +9,8 @@
 
 namespace kob::store {
 
+// Is an index, by its `relname`, one that such work has left? Nobody uses it.
+inline constexpr char kIsLeft[] = "relname ~ '_ccnew[0-9]*$'";
 // `indexes` is "INDEX name" or "TABLE name", of this table. In a transaction others wait.
 int32_t remake(Session& s, const std::string& indexes, std::u16string_view table);
 

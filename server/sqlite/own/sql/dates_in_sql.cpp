@@ -24,6 +24,24 @@
 namespace kob::store {
 namespace {
 
+// A text that gets other words one step after the other. A step gives "" where it leaves it alone.
+class RewordedText {
+ public:
+  explicit RewordedText(std::string_view sql) : given_(sql) {}
+  std::string_view now() const { return own_.empty() ? given_ : std::string_view(own_); }
+  void take(std::string sql) {
+    if (!sql.empty()) own_ = std::move(sql);
+  }
+  // For a wording that was made of it.
+  void complete(Wording* wording) {
+    if (wording->sql.empty()) wording->sql = std::move(own_);
+  }
+
+ private:
+  const std::string_view given_;
+  std::string own_;
+};
+
 // --- Definitions --------------------------------------------------------------------------------
 
 // Whatever a definition names may be a table.
@@ -46,15 +64,12 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
       if (!tables) tables = tables_in(s, sql);
       const bool is_statement = e.kind == DefinedExpression::kStatement;
       const std::string_view rows = is_statement ? std::string_view(e.rows) : "";
-      std::string own = with_fractions_kept(s, statement, rows);
-      if (std::string cast =
-              with_numbers_beside_texts(s, own.empty() ? statement : std::string_view(own), rows);
-          !cast.empty())
-        own = std::move(cast);
-      Wording wording = DatedStatement(s, own.empty() ? statement : std::string_view(own), *tables,
-                                       DatedStatement::For::kKeeping, rows)
-                            .word();
-      if (wording.sql.empty()) wording.sql = std::move(own);
+      RewordedText text(statement);
+      text.take(with_fractions_kept(s, text.now(), rows));
+      text.take(with_numbers_beside_texts(s, text.now(), rows));
+      Wording wording =
+          DatedStatement(s, text.now(), *tables, DatedStatement::For::kKeeping, rows).word();
+      text.complete(&wording);
       return wording;
     }
     return word_default(e.rows, e.text);
@@ -183,20 +198,17 @@ Wording wording_of(Session& s, const Prepared& statement) {
   const bool is_gated = writes && s.dates->is_clients && !statement.changes_everything;
   if (is_gated)
     if (std::optional<Wording> plain = word_plain_statement(s, sql)) return std::move(*plain);
-  std::string own = writes ? by_former_rows(s, sql) : "";
-  if (std::string named = is_gated ? with_named_values(s, own.empty() ? sql : own) : "";
-      !named.empty())
-    own = std::move(named);
-  if (std::string divided = with_fractions(s, own.empty() ? sql : own, statement); !divided.empty())
-    own = std::move(divided);
-  if (std::string cast = with_numbers_beside_texts(s, own.empty() ? sql : own); !cast.empty())
-    own = std::move(cast);
+  RewordedText text(sql);
+  if (writes) text.take(by_former_rows(s, text.now()));
+  if (is_gated) text.take(with_named_values(s, text.now()));
+  text.take(with_fractions(s, text.now(), statement));
+  text.take(with_numbers_beside_texts(s, text.now()));
   const std::vector<FoundTable> tables = tables_of(s, statement, sql);
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (wording.refused) return wording;
   if (!tables.empty() || is_gated || (wording.sql.empty() && makes_dates(sql)))
-    wording = wording_of_dates(s, own.empty() ? sql : own, tables);
-  if (wording.sql.empty()) wording.sql = std::move(own);
+    wording = wording_of_dates(s, text.now(), tables);
+  text.complete(&wording);
   return wording;
 }
 
