@@ -173,11 +173,14 @@ static int32_t refuse_strange_parts(Session& s) {
 
 static int32_t open(Session& s) {
   if (int32_t status = refuse_strange_parts(s)) return status;
-  const int32_t present = format_of(s);
+  int32_t present = format_of(s);
+  const bool has_layers = has_table(s, "kob_layers");
+  // All of a catalogue is made at once, and another session may just have done it.
+  if (!present && has_layers) present = format_of(s);
   if (present > kFormat)
     return s.error(GXE_RELEASE_UNSUPPORTED, SQLITE_ERROR,
                    u"the store was made or changed by a later release");
-  if (present < kFirstFormat && (present || has_table(s, "kob_layers")))
+  if (present < kFirstFormat && (present || has_layers))
     return s.error(GXE_RELEASE_UNSUPPORTED, SQLITE_ERROR,
                    u"the store was made by a build before the first release: take its tables along "
                    u"into a new one, and register them there");
