@@ -201,8 +201,15 @@ Wording wording_of(Session& s, const Prepared& statement) {
   RewordedText text(sql);
   if (writes) text.take(by_former_rows(s, text.now()));
   if (is_gated) text.take(with_named_values(s, text.now()));
-  text.take(with_fractions(s, text.now(), statement));
-  text.take(with_numbers_beside_texts(s, text.now()));
+  // The server's questions about its own tables mean what they say, and come with each command.
+  const bool is_question = !s.dates->is_clients && !statement.tables.empty() &&
+                           std::ranges::all_of(statement.tables, [](const FoundTable& table) {
+                             return is_servers(table.name);
+                           });
+  if (!is_question) {
+    text.take(with_fractions(s, text.now(), statement));
+    text.take(with_numbers_beside_texts(s, text.now()));
+  }
   const std::vector<FoundTable> tables = tables_of(s, statement, sql);
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (wording.refused) return wording;
