@@ -281,7 +281,8 @@ int32_t Cursor::describe_target(Session& s, const std::vector<std::string>& colu
   if (int32_t status = check_repeated(s, columns)) return status;
   std::string list = joined(columns);
   if (!row_id.empty()) list += ", " + row_id;
-  statement = s.database.prepare("SELECT " + list + " FROM " + table);
+  columns_.question = "SELECT " + list + " FROM " + table;
+  statement = s.database.prepare(columns_.question);
   if (!statement.ok()) return s.dbms_error();
   columns_.ends_with_id = !row_id.empty();
   const int32_t status = describe_result(s, columns_.ends_with_id);

@@ -209,8 +209,10 @@ class Cursor {
   int32_t write_rows(RowWriter& out, int32_t most);
   int32_t take_raster(Session& s, int16_t column);
   int32_t bind_shape(int16_t column, int place);
+  int32_t word_anew(Session& s);
+  int32_t follow_types(Session& s);
   int32_t make_ready(Session& s, bool has_lines);
-  int32_t run_ready(Session& s);
+  int32_t run_ready(Session& s, int turn);
   int32_t begin_rows(Session& s);
   int32_t store_row(Session& s, int32_t when_none);
   int32_t write_anew(Session& s);
@@ -239,6 +241,7 @@ class Cursor {
     std::vector<int16_t> extras;   // the shape columns with one beside them that is written, too
     std::vector<int32_t> rasters;  // the ids of raster columns, 0 for others
     bool ends_with_id = false;     // of the row that is changed
+    std::string question;          // for those that are written: gives them as they are now
   } columns_;
   // What the client means by the definition.
   struct {

@@ -63,14 +63,51 @@ int32_t Cursor::bind_parameters(Session& s, Statement& to) const {
   return GXE_SUCCESS;
 }
 
+// In some databases the words of a statement depend on the types of its columns, which others may
+// have changed since it was prepared.
+int32_t Cursor::word_anew(Session& s) {
+  result_.close();
+  Statement former = std::exchange(statement, {});
+  statement = prepare_for(s, former.sql(), marker_types(*this));
+  if (!statement.ok()) {
+    statement = std::move(former);  // the table may be there again the next time
+    return s.dbms_error();
+  }
+  if (change_.id) bind_id(*change_.id);
+  return GXE_SUCCESS;
+}
+
+// Values are bound by the types of their columns, which others may have changed. The client has
+// been told of these, and gives his values by them.
+int32_t Cursor::follow_types(Session& s) {
+  if (columns_.question.empty() || !s.database.has_outdated_words(statement)) return GXE_SUCCESS;
+  const Statement now = s.database.prepare(columns_.question);
+  if (!now.ok()) return GXE_SUCCESS;  // what is missing is told when the row is written
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    const char* const given = now.declaration(i);
+    const std::string declaration = given ? given : "";
+    if (type_of(declaration).kob_type != type_of(columns_.declarations[i]).kob_type)
+      return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
+                     now.column_name(i) + u" has another type than when the stream was defined");
+    columns_.declarations[i] = declaration;
+  }
+  // A statement that names columns which have gone is written anew when it fails (follow_columns).
+  if (word_anew(s)) s.forget_refusal();
+  return GXE_SUCCESS;
+}
+
 // The statement as the filters and the state want it, with all that is bound.
 int32_t Cursor::make_ready(Session& s, bool has_lines) {
-  const bool is_planned_anew = settings.filters.have_changed && plan.has_query();
+  const bool needs_words = statement.ok() && s.database.has_outdated_words(statement);
+  const bool is_planned_anew = plan.has_query() && (settings.filters.have_changed || needs_words);
+  if (needs_words && meant_.is_own_sql)
+    if (int32_t status = word_anew(s)) return status;
   if (is_planned_anew) {
     if (int32_t status = prepare_query(s, std::move(plan.query))) return status;
     // Another layer may have taken the place of the one that was described to the client.
     if (int32_t status = check_layers_read(s)) return status;
   }
+  prepared_.has_other_tables |= needs_words;  // which a new plan forgets
   if (!statement.get())
     return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
   if (int32_t status = kKeepsReferences ? GXE_SUCCESS : check_systems(s)) return status;
@@ -81,14 +118,14 @@ int32_t Cursor::make_ready(Session& s, bool has_lines) {
   return bind_parameters(s, statement);
 }
 
-int32_t Cursor::run_ready(Session& s) {
+int32_t Cursor::run_ready(Session& s, int turn) {
   if (int32_t status = plan.test.begin(s, settings, statement, result_)) return status;
   row.num_masks = plan.test.num_masks;
   masks_.assign(static_cast<size_t>(row.num_masks), 0);
   row.masks = masks_.data();
   // Statements that give no rows have done their work then.
   return run_replacing(s, statement, [&] {
-    result_.run();
+    result_.run(meant_.is_own_sql || plan.has_query(), turn);
     return result_.has_failed() ? s.dbms_error({result_.code(), result_.message()}) : GXE_SUCCESS;
   });
 }
@@ -100,9 +137,21 @@ int32_t Cursor::run(Session& s) {
   const bool has_lines = !settings.sight.seen.is_file() && !meant_.is_own_sql;
   std::optional<OneLook> look;
   if (has_lines) look.emplace(s.database);
-  if (int32_t status = make_ready(s, has_lines)) return status;
-  const Moment before = kKeepsReferences ? Moment() : s.database.moment();
-  const int32_t status = s.at_one_moment(plan.test.asks_first(), [&] { return run_ready(s); });
+  Moment before{};
+  int32_t status = GXE_SUCCESS;
+  const auto run_once = [&](int turn) -> int32_t {
+    if (int32_t unready = make_ready(s, has_lines)) return unready;
+    before = kKeepsReferences ? Moment() : s.database.moment();
+    status = s.at_one_moment(plan.test.asks_first(), [&] { return run_ready(s, turn); });
+    return GXE_SUCCESS;
+  };
+  if (int32_t unready = run_once(0)) return unready;
+  // Others may change tables until the very moment when the statement begins.
+  constexpr int kMostTurns = 100;
+  for (int turn = 1; turn < kMostTurns && result_.needs_other_words(); ++turn) {
+    s.forget_refusal();
+    if (int32_t unready = run_once(turn)) return unready;
+  }
   // The rows of a state have all columns of their table, also those that the client has not named.
   if (status && has_lines && may_try_again(s, [&] { return means_other_tables(s); }))
     return refuse_other_table(s, u"");
@@ -142,14 +191,21 @@ bool Cursor::fetch_next(Session& s, int64_t id) {
 int32_t Cursor::check_description(Session& s) const {
   bool is_same =
       statement.num_columns() == row.num_columns + plan.query.has_row_ids + plan.test.num_columns();
+  // With other words the same column may be computed, or no longer.
   const std::vector<DeclaredType> computed = find_computed(s);
-  is_same &= std::ranges::equal(computed, columns_.computed, {}, &DeclaredType::kob_type,
-                                &DeclaredType::kob_type);
+  const auto type_in = [](const std::vector<DeclaredType>& all, const std::string& declaration,
+                          int16_t i) {
+    const auto place = static_cast<size_t>(i);
+    return place < all.size() && all[place].kob_type ? all[place].kob_type
+                                                     : type_of(declaration).kob_type;
+  };
   for (int16_t i = 0; is_same && i < row.num_columns; ++i) {
     const std::u16string name = statement.column_name(i);
-    const char* declaration = statement.declaration(i);
+    const char* const given = statement.declaration(i);
+    const std::string declaration = given ? given : "", &before = columns_.declarations[i];
     is_same = view(columns_.all[i].column_name) == std::u16string_view(name).substr(0, 128) &&
-              columns_.declarations[i] == (declaration ? declaration : "");
+              (declaration == before || declaration.empty() || before.empty()) &&
+              type_in(computed, declaration, i) == type_in(columns_.computed, before, i);
   }
   if (!is_same)
     return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,

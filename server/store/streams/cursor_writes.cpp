@@ -76,6 +76,7 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
     if (int32_t status = end_bulk(s)) return status;  // as for a block
   const auto write = [&] {
     int32_t status = check_layers(s);
+    if (!status) status = follow_types(s);
     if (!status && writing.edits_branch) status = begin_edit(s, settings.sight);
     std::vector<int64_t> new_id;
     note_new_id(&new_id);
@@ -302,6 +303,7 @@ int32_t Cursor::write_block(Session& s, bool is_last) {
 int32_t Cursor::begin_rows(Session& s) {
   int32_t status = check_names(s);
   if (!status) status = check_layers(s);
+  if (!status) status = follow_types(s);
   if (!status && writing.edits_branch) status = begin_edit(s, settings.sight);
   if (!status && change_.write && columns_.ends_with_id) status = keep_columns(s);
   return status;

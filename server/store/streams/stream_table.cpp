@@ -243,9 +243,9 @@ namespace {
 // The database finds a name without a schema among them first, and an alias or an expression of the
 // caller's own before that. So a table has one with its bare name only where that means this very
 // table. One that is named with its schema is called by a name that nobody else has.
-class Expressions {
+class TableExpressions {
  public:
-  Expressions(Session& s, const Sight& sight, const std::vector<Source>& sources)
+  TableExpressions(Session& s, const Sight& sight, const std::vector<Source>& sources)
       : session_(s), sight_(sight), sources_(sources) {}
 
   void add(const std::string& name, const std::string& rows) {
@@ -352,7 +352,7 @@ class Expressions {
 std::string with_states(Session& s, const Sight& sight, const std::string& query,
                         const std::vector<Source>& sources) {
   if (sight.seen.is_file()) return query;
-  Expressions expressions(s, sight, sources);
+  TableExpressions expressions(s, sight, sources);
   for (size_t i = 0; i < sources.size(); ++i)
     if (const OtherRows& others = sources[i].others)
       expressions.add(at_state(i), " AS (" + others.select(sight, sources[i].windows) + ")");
@@ -426,7 +426,7 @@ static std::string if_these_are_all(const std::string& gone) {
 std::string StreamTable::whole(Session& s, const std::string& statement, bool is_edit) const {
   if (sight_.seen.is_file()) return statement;
   const std::vector<Source> none;
-  Expressions expressions(s, sight_, none);
+  TableExpressions expressions(s, sight_, none);
   if (others_) expressions.add(at_state(0), " AS (" + others_.select(sight_) + ")");
   if (is_edit) expressions.add(kAllColumns, all_columns_sql(*versions_));
   const std::string sql = expressions.take(statement);

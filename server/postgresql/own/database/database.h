@@ -95,6 +95,7 @@ class Database {
   std::string fits_plan(int32_t registration, const std::string& rows, const std::string& edits);
   // Who names a table has looked at it (facts.h).
   void notice_changed_tables() {}
+  static constexpr bool has_outdated_words(const Statement&) { return false; }
   // A client's own statement names tables that nobody has looked at.
   void doubt(std::string_view sql) {
     note_lock();

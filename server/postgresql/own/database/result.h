@@ -38,7 +38,7 @@ class Result {
   }
 
   // Runs the statement to its first row.
-  void run() {
+  void run(bool /* has_words */, int /* turn */) {
     close();
     take(statement_.step());
   }
@@ -54,6 +54,8 @@ class Result {
   bool is_of_other_tables() const {
     return statement_.ok() && statement_.prepared().has_others_columns;
   }
+
+  static constexpr bool needs_other_words() { return false; }
 
   bool is_at_row() const { return is_at_row_; }
   // Why there is none.

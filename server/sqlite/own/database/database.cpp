@@ -359,6 +359,11 @@ void Database::notice_changed_tables() {
   prepare("SELECT 1 FROM sqlite_schema LIMIT 1").step();
 }
 
+bool Database::has_outdated_words(const Statement& statement) {
+  notice_changed_tables();
+  return !cache_.is_right(database_, statement.prepared());
+}
+
 bool Database::run(const char* sql) {
   if (is_foreign_ && std::string_view(sql) == kBegin) begin_log_for_writer();
   // One by one, so that results that are being read are put aside where they must be.

@@ -56,6 +56,8 @@ class Database {
   // A statement that rests still has the columns of the day when it was prepared. To be called
   // before one whose columns are not named in its text.
   void notice_changed_tables();
+  // Would its text get other words now? Tables may have other types since, or other rows.
+  bool has_outdated_words(const Statement& statement);
   void doubt(std::string_view) {}  // notice_changed_tables() has seen to it
   Moment moment();
   // The same for what the server knows of tables: what they are, and not which rows they have.

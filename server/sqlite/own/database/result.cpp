@@ -102,7 +102,7 @@ int KeptRows::next(std::u16string* message) {
 void Result::close() {
   if (statement_.ok()) end(SQLITE_DONE, u"");
   kept_.reset();
-  is_lost_ = is_of_other_tables_ = false;
+  is_lost_ = is_of_other_tables_ = needs_other_words_ = false;
 }
 
 void Result::end(int code, std::u16string message) {
@@ -124,10 +124,19 @@ void Result::end() {
   end(failure.number, std::move(failure.message));
 }
 
-void Result::run() {
+void Result::run(bool has_words, int turn) {
   close();
-  const bool has_row = statement_.step();
-  is_of_other_tables_ = sqlite3_stmt_status(statement_.get(), SQLITE_STMTSTATUS_REPREPARE, 1) > 0;
+  bool has_row = false;
+  if (has_words) {
+    const Results::Beginning beginning(statement_.results(), statement_.get(), turn);
+    has_row = statement_.step();
+    needs_other_words_ = beginning.needs_other_words();
+  } else {
+    has_row = statement_.step();
+  }
+  if (!needs_other_words_) statement_.results().note_run(statement_.prepared());
+  is_of_other_tables_ =
+      !has_words && sqlite3_stmt_status(statement_.get(), SQLITE_STMTSTATUS_REPREPARE, 1) > 0;
   if (is_of_other_tables_) ++statement_.results().schema;
   if (!has_row) return end();
   code_ = SQLITE_ROW;

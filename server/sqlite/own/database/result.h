@@ -82,14 +82,18 @@ class Result {
   ~Result() { close(); }
   Result(const Result&) = delete;
 
-  // Runs the statement to its first row.
-  void run();
+  // Runs the statement to its first row. `has_words`: those depend on tables. `turn`: how often it
+  // has needed others.
+  void run(bool has_words, int turn);
   // To the next row.
   void step();
   void close();
 
   // Have tables changed since the statement was prepared? Its columns may be others then.
   bool is_of_other_tables() const { return is_of_other_tables_; }
+  // The same for a text of the client's: it has done nothing, and may need other words (see
+  // Database::has_outdated_words). Where these are right it is run again as it is.
+  bool needs_other_words() const { return needs_other_words_; }
 
   bool is_at_row() const { return code_ == SQLITE_ROW; }
   // Why there is none. A failure has SQLite's text, which the database itself forgets.
@@ -116,7 +120,8 @@ class Result {
   std::unique_ptr<KeptRows> kept_;
   int last_code_ = SQLITE_DONE;  // behind the kept rows
   std::u16string last_message_;
-  bool is_within_transaction_ = false, is_lost_ = false, is_of_other_tables_ = false;
+  bool is_within_transaction_ = false, is_lost_ = false;
+  bool is_of_other_tables_ = false, needs_other_words_ = false;
 };
 
 }  // namespace kob::store

@@ -106,11 +106,41 @@ int Results::begin(const Prepared& statement) {
     is_writer_ |= !sqlite3_stmt_readonly(statement.handle);
     if (queue && has_log && long_log->is_in_need()) let_log_begin_anew(database);
   }
+  // What follows a savepoint can't begin anew.
+  const bool ends = statement.is_begin || statement.is_commit || statement.is_rollback,
+             may_write = statement.writes_file || (statement.is_transaction && !ends);
+  if (!is_alone && may_write && std::exchange(has_only_begun_, false)) begin_to_write(database);
   is_rolling_back_ = statement.is_rollback;
   const int code = run_first_step(statement);
   if (queue) queue->end();
   if (std::exchange(is_rolling_back_, false) && code == SQLITE_DONE) forget_loss();
   return code;
+}
+
+Results::Beginning::Beginning(Results& results, sqlite3_stmt* statement, int times)
+    : results_(results), statement_(statement), times_(times) {
+  sqlite3_stmt_status(statement, SQLITE_STMTSTATUS_REPREPARE, 1);
+  results.beginning_ = this;
+}
+
+bool Results::Beginning::may_prepare_anew() {
+  // Once it runs, its functions and indexes may prepare something themselves.
+  if (sqlite3_stmt_busy(statement_) ||
+      sqlite3_stmt_status(statement_, SQLITE_STMTSTATUS_REPREPARE, 0) < times_)
+    return true;
+  needs_other_words_ = true;
+  return false;
+}
+
+// SQLite lets nobody wait for a writer who reads already: he would write over what he has not seen.
+// But behind "BEGIN" only the server has looked at the file, and can do that again.
+void Results::begin_to_write(sqlite3* database) {
+  if (sqlite3_txn_state(database, "main") != SQLITE_TXN_READ) return;
+  Beginning* const beginning = std::exchange(beginning_, nullptr);
+  if (!sqlite3_exec(database, "COMMIT", nullptr, nullptr, nullptr) &&
+      sqlite3_exec(database, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr))
+    sqlite3_exec(database, "BEGIN", nullptr, nullptr, nullptr);  // the statement tells why it fails
+  beginning_ = beginning;
 }
 
 void Results::let_log_begin_anew(sqlite3* database) {
@@ -181,7 +211,7 @@ void Results::lose() {
 int StatementCache::listen(void* cache, int action, const char* first, const char* second,
                            const char* schema, const char*) {
   auto& self = *static_cast<StatementCache*>(cache);
-  if (!self.prepared_now_) return SQLITE_OK;  // prepared anew while it is run
+  if (!self.prepared_now_) return self.results.may_prepare_anew() ? SQLITE_OK : SQLITE_DENY;
   try {
     note(self.prepared_now_, action, first, second, schema ? schema : "");
     return SQLITE_OK;
@@ -213,6 +243,7 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
     case SQLITE_TRANSACTION:
       statement->is_rollback = name == "ROLLBACK";
       statement->is_commit = name == "COMMIT";
+      statement->is_begin = name == "BEGIN";
       [[fallthrough]];
     case SQLITE_SAVEPOINT:
       statement->is_transaction = true;
@@ -247,9 +278,7 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* cod
   if (found != statements_.rend()) {
     std::unique_ptr<Prepared> statement = std::move(*found);
     statements_.erase(std::next(found).base());
-    const bool is_known = statement->schema == results.schema;
-    if (is_known && (statement->unless.empty() || !finds_row(database, statement->unless)))
-      return statement.release();
+    if (is_right(database, *statement)) return statement.release();
   }
   auto made = std::make_unique<Prepared>();
   *code = prepare(database, sql, made.get());

@@ -72,6 +72,7 @@ struct Prepared {
   bool is_transaction = false;      // its begin or end, or a savepoint
   bool is_rollback = false;         // of all, not to a savepoint
   bool is_commit = false;
+  bool is_begin = false;
   bool loads_extension = false;
   bool sets_journal_mode = false;
   bool says_replace = false;   // in its own text, and not in that of a trigger
@@ -107,6 +108,28 @@ class Results {
   void remove(Result* result) { std::erase(open_, result); }
   // Takes the first step of a statement.
   int begin(const Prepared& statement);
+  // While it lives, a client's statement begins. Where tables have changed, SQLite would prepare it
+  // anew in the same words, which may write a Julian day into what is a text now. So that is
+  // refused, and the statement fails before it has done anything.
+  class Beginning {
+   public:
+    // For "name LIKE ?" SQLite makes another plan with each value, and for each trigger that the
+    // server adds before. Nobody can tell that from new tables but by looking: behind that it is
+    // allowed so many `times`.
+    Beginning(Results& results, sqlite3_stmt* statement, int times);
+    ~Beginning() { results_.beginning_ = nullptr; }
+    Beginning(const Beginning&) = delete;
+    bool needs_other_words() const { return needs_other_words_; }
+
+   private:
+    friend class Results;
+    bool may_prepare_anew();
+    Results& results_;
+    sqlite3_stmt* const statement_;
+    const int times_;
+    bool needs_other_words_ = false;
+  };
+  bool may_prepare_anew() { return !beginning_ || beginning_->may_prepare_anew(); }
   void put_aside() { put_aside(nullptr); }
 
   // A failure that nobody asks about would pass for "there is none": a name that is free, a table
@@ -142,20 +165,25 @@ class Results {
   int64_t temporary_changes = 0;
   // The file is in WAL mode, and nobody here has wanted another one.
   bool has_log = false;
+  // Notes what a client has run.
+  void note_run(const Prepared& statement) { has_only_begun_ = statement.is_begin; }
   Queue* queue = nullptr;       // while this session waits as others do
   LongLog* long_log = nullptr;  // once the store may be written to
 
  private:
   void put_aside(const Prepared* before);  // or all
   void let_log_begin_anew(sqlite3* database);
+  void begin_to_write(sqlite3* database);
   int run_first_step(const Prepared& statement);
   bool may_change_tables(const Prepared& statement) const;
 
   std::vector<Result*> open_;
+  Beginning* beginning_ = nullptr;
   bool is_writer_ = false;       // this session has written since it had a result
   bool has_extensions_ = false;  // whose functions may write, though SQLite takes them for readers
   Failure failure_, loss_;
   bool is_lost_ = false, is_rolling_back_ = false;
+  bool has_only_begun_ = false;  // a transaction, by SQL
 };
 
 // Statements that nobody uses now, for the next who asks with the same text: to prepare one takes
@@ -167,6 +195,11 @@ class StatementCache {
   // The first statement of a text. Null with SQLite's code when it is refused, or says nothing.
   Prepared* take(sqlite3* database, std::string_view sql, int* code);
   void give_back(Prepared* statement) noexcept;
+  // Are its words still the right ones, as far as this session knows the tables?
+  bool is_right(sqlite3* database, const Prepared& statement) {
+    return statement.schema == results.schema &&
+           (statement.unless.empty() || !finds_row(database, statement.unless));
+  }
   void clear() { statements_.clear(); }
   // After a rollback: tables may be gone that a statement was prepared for, which then fails where
   // it is run, as if it were known that they are there.
