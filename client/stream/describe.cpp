@@ -89,7 +89,9 @@ int32_t GX_stream_describe_column(GX_STREAM* stream, int16_t column, GX_COLUMN_D
   GX_COLUMN_DEF wide{};
   if (int32_t status = GX_stream_describe_columnW(stream, column, column_def ? &wide : nullptr))
     return status;
-  if (int32_t status = put_narrow(column_def->column_name, view(wide.column_name))) return status;
+  // What is computed is called by its text, and that may have any letters.
+  if (int32_t status = put_narrow_part(column_def->column_name, view(wide.column_name)))
+    return status;
   column_def->kob_type = wide.kob_type;
   column_def->size = wide.size;
   column_def->decimal_digits = wide.decimal_digits;

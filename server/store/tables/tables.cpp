@@ -40,7 +40,8 @@ int32_t drop(Session& s, std::u16string_view table) {
       sql = "DROP VIEW " + quoted_table(view) + ";" + sql;
   // What PostgreSQL has beside an archived table is found by it, so it goes first. And whoever
   // finds that the table has gone ends its entries, by which its images are found.
-  int32_t status = forget_archive(s, table);
+  int32_t status = check_references(s, table);
+  if (!status) status = forget_archive(s, table);
   if (!status) status = forget_rasters(s, table);
   if (!status) status = run_change(s, [&] { return s.run(sql.c_str()); });
   if (!status) status = lose_table_locks(s, table);

@@ -85,6 +85,10 @@ class DescribedColumns {
 
 }  // namespace
 
+int32_t check_references(Session&, std::u16string_view) {
+  return GXE_SUCCESS;  // PostgreSQL knows
+}
+
 int32_t run_change(Session&, const std::function<int32_t()>& change) {
   return change();
 }

@@ -7,6 +7,8 @@
 
 #include "own/database/stored_sql.h"
 #include "own/session/catalogue.h"
+#include "own/sql/known_tables.h"
+#include "own/sql/sql_tree.h"
 #include "own/tables/fulltext.h"
 #include "own/tables/others_catalogues.h"
 #include "own/tables/row_id_column.h"
@@ -310,7 +312,51 @@ int32_t restore_excluded(Session& s, const std::vector<Trigger>& before) {
   return status ? status : run_stored(s, make_again);
 }
 
+// SQLite deletes the rows of a table before it drops it, and with them whatever refers to them: a
+// whole table may lose its rows by ON DELETE CASCADE. Where references don't count it doesn't.
+int32_t check_references(Session& s, const std::string& schema, std::string_view dropped) {
+  int are_checked = 0;
+  sqlite3_db_config(s.database.get(), SQLITE_DBCONFIG_ENABLE_FKEY, -1, &are_checked);
+  if (!are_checked) return GXE_SUCCESS;
+  Statement row = s.database.prepare(
+      "SELECT t.name FROM " + quoted(from_utf8(schema)) +
+      ".sqlite_schema t, pragma_foreign_key_list(t.name, ?) f WHERE t.type = 'table' AND t.name <> "
+      "? COLLATE NOCASE AND f.\"table\" = ? COLLATE NOCASE");
+  row.bind(1, std::string_view(schema)).bind(2, dropped).bind(3, dropped);
+  if (!row.step()) return row.is_done() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  return s.error(
+      GXE_DBMS_ERROR, SQLITE_CONSTRAINT,
+      u"the table " + from_utf8(dropped) + u" can't be dropped: " + row.text(0) + u" refers to it");
+}
+
+// Of "DROP TABLE shop.visits", where SQLite looks for it. Nothing for another statement.
+int32_t check_dropped_table(Session& s, std::string_view sql) {
+  Tokens token(sql);
+  if (!token.is("DROP")) return GXE_SUCCESS;
+  token.next();
+  if (!token.is("TABLE")) return GXE_SUCCESS;
+  token.next();
+  if (token.is("IF")) token.next(), token.next();
+  std::string table = unquoted(*token), schema;
+  token.next();
+  if (*token == ".") {
+    token.next();
+    schema = std::exchange(table, unquoted(*token));
+  }
+  for (const std::string& known : schemas_in_order(s)) {
+    if (!schema.empty() && !is_same_word(known, schema)) continue;
+    Statement row = s.database.prepare("SELECT 1 FROM " + quoted(from_utf8(known)) +
+                                       ".sqlite_schema WHERE name = ? COLLATE NOCASE");
+    if (row.bind(1, std::string_view(table)).step()) return check_references(s, known, table);
+  }
+  return GXE_SUCCESS;
+}
+
 }  // namespace
+
+int32_t check_references(Session& s, std::u16string_view dropped) {
+  return check_references(s, "main", to_utf8(dropped));
+}
 
 bool changes_schema(std::string_view sql) {
   for (;;) {
@@ -338,8 +384,9 @@ int32_t run_change(Session& s, const std::function<int32_t()>& change) {
   return status ? status : named.follow(s);
 }
 
-int32_t change_schema(Session& s, const std::function<int32_t()>& change, std::string_view) {
+int32_t change_schema(Session& s, const std::function<int32_t()>& change, std::string_view sql) {
   return s.alone([&] {
+    if (int32_t refused = check_dropped_table(s, sql)) return refused;
     const std::vector<Known> tables = known_tables(s), all = all_tables(s);
     const std::vector<HistoryColumns> histories = columns_of_histories(s);
     std::vector<std::vector<KnownColumn>> columns;
