@@ -181,6 +181,8 @@ constexpr Case kConditions[] = {
      "v.id > 1)",
      "23"},
     {"coalesce(t, seen) < '2021-01-01 00:30:00+00'", "13"},
+    {"seen IN (SELECT v.t FROM visits v INTERSECT SELECT v.seen FROM visits v)", "2"},
+    {"(seen - day) IN (SELECT v.seen - v.day FROM visits v WHERE v.id = 3)", "3"},
 };
 
 TEST_F(Dates, AreComparedAsMoments) {
@@ -207,6 +209,8 @@ TEST_F(Dates, AreEqualAsMoments) {
   EXPECT_EQ(number("SELECT count(DISTINCT t) FROM visits"), 3);
   for (const char* rows :
        {"SELECT DISTINCT t FROM visits", "SELECT t FROM visits GROUP BY t",
+        "SELECT DISTINCT * FROM (SELECT t FROM visits) q",
+        "SELECT CAST(t AS timestamp) AS t FROM visits UNION SELECT t FROM visits",
         "SELECT v.t FROM visits v GROUP BY 1", "SELECT t FROM visits UNION SELECT t FROM visits"})
     EXPECT_EQ(number("SELECT count(*) FROM (" + std::string(rows) + ") AS x"), 4) << rows;
   EXPECT_EQ(ids("SELECT max(id) FROM visits GROUP BY t HAVING count(*) > 1"), "5");
@@ -345,6 +349,33 @@ TEST_F(Dates, AreChosenWithTheirTimeBesideADay) {
   ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &noon, &indicator), 0);
   ASSERT_EQ(run("UPDATE visits SET day = coalesce(day, ?) WHERE id = 4"), GXE_SUCCESS);
   EXPECT_EQ(first("SELECT day FROM visits WHERE id = 4"), 44197);
+  // What is compared with such a choice keeps it, too.
+  for (const char* condition :
+       {"coalesce(NULL, day, ?) = ?", "nullif(day, ?) IS NOT NULL AND ? IS NOT NULL"}) {
+    ASSERT_EQ(run("UPDATE visits SET day = NULL WHERE id = 4"), GXE_SUCCESS);
+    for (int16_t i = 1; i <= 2; ++i)
+      ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, i, GX_DATE_TYPE, 8, &noon, &indicator), 0);
+    EXPECT_EQ(ids_where(condition), *condition == 'c' ? "4" : "123") << condition;
+  }
+}
+
+TEST_F(Dates, AreSecondsApartFromWhatIsBound) {
+  char text[] = "2021-01-01 00:00:10";
+  uint16_t indicator = GX_VALUE_PRESENT;
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, sizeof text, text, &indicator),
+            0);
+  EXPECT_EQ(ids_where("EXTRACT(EPOCH FROM seen - ?) = -10"), "2");
+}
+
+TEST_F(Dates, LastEquallyLong) {
+  ASSERT_EQ(run("CREATE TABLE work (id integer, begins time, ends time)"), GXE_SUCCESS);
+  ASSERT_EQ(
+      run("INSERT INTO work VALUES (1, '08:00', '09:15'), (2, '10:00', '11:15'), (3, '11:07', "
+          "'12:22'), (4, '06:30', '07:45')"),
+      GXE_SUCCESS);
+  EXPECT_EQ(ids("SELECT id FROM work WHERE ends - begins = (SELECT max(ends - begins) FROM work) "
+                "ORDER BY id"),
+            "1234");
 }
 
 TEST_F(Dates, StayMoments) {
@@ -879,6 +910,21 @@ TEST_F(Dates, MayBeTextsOfDaysBesideThoseOfMoments) {
   EXPECT_EQ(number("SELECT count(*) FROM held WHERE at = day"), 1);
   EXPECT_EQ(number("SELECT count(*) FROM held WHERE at > day"), 1);
   EXPECT_EQ(number("SELECT count(*) FROM held a JOIN held b ON a.day = b.at"), 1);
+  // Midnight is the day.
+  const struct {
+    const char* condition;
+    int64_t count;
+  } kConditions[] = {{"at = '2021-01-31'", 1},
+                     {"at <= '2021-01-31'", 1},
+                     {"at > '2021-01-31'", 1},
+                     {"'2021-01-31' <> at", 1},
+                     {"at < '2021-01-31'", 0},
+                     {"at IN ('2021-01-31', '2021-02-02')", 1},
+                     {"at BETWEEN '2021-01-30' AND '2021-01-31'", 1},
+                     {"at NOT BETWEEN '2021-01-30' AND '2021-01-31'", 1}};
+  for (const auto& [condition, count] : kConditions)
+    EXPECT_EQ(number("SELECT count(*) FROM held WHERE " + std::string(condition)), count)
+        << condition;
 }
 
 // SQLite makes a view without a look at its columns.

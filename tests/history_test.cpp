@@ -185,7 +185,7 @@ class History : public kob::test::Places {
 }  // namespace
 
 TEST_F(History, KnowsTheTableAtEachMoment) {
-  ASSERT_EQ(run("CREATE TABLE moments (number integer, moment REAL)"), 0);
+  ASSERT_EQ(run("CREATE TABLE moments (number integer, moment double precision)"), 0);
   ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
   ASSERT_NO_FATAL_FAILURE(insert(2000));
   ASSERT_NO_FATAL_FAILURE(update(500));

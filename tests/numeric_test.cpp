@@ -294,6 +294,71 @@ TEST_F(Numeric, HasAllItsDigitsInATextToo) {
   EXPECT_EQ(value("SELECT price FROM v"), "EUR 5.00");
 }
 
+// In each clause of each statement, whether it stands in the text or in a column.
+TEST_F(Numeric, IsComputedExactlyWhereRowsChange) {
+  ASSERT_EQ(run("CREATE TABLE t (id integer, a numeric(12,2), b numeric(12,2), s numeric(12,2))"),
+            0);
+  const std::string insert = "INSERT INTO t VALUES (1, 0.1, 0.2, 0.3), (2, 5, 1, 7)";
+  ASSERT_EQ(run(insert.c_str()), 0);
+  for (const char* condition :
+       {"a + b <> s", "abs(s - b - a) > 0", "NOT (a + b) IN (s)", "0.1 + 0.2 <> 0.3 OR s = 7"}) {
+    EXPECT_EQ(run(("UPDATE t SET id = 3 WHERE " + std::string(condition)).c_str()), 0);
+    EXPECT_EQ(value("SELECT sum(id) FROM t"), "4") << condition;
+    EXPECT_EQ(run(("DELETE FROM t WHERE " + std::string(condition)).c_str()), 0);
+    EXPECT_EQ(value("SELECT sum(id) FROM t"), "1") << condition;
+    ASSERT_EQ(run("DELETE FROM t"), 0);
+    ASSERT_EQ(run(insert.c_str()), 0);
+  }
+}
+
+TEST_F(Numeric, HasQuotientsAndRestsOfItsDigits) {
+  ASSERT_EQ(run("CREATE TABLE t (x numeric(12,2), n numeric(9), i integer)"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (0.58, 5, 5), (0.15, 5, 5), (0.02, 5, 5)"), 0);
+  const struct {
+    const char *of_all, *is;
+  } kValues[] = {
+      {"avg(x) = 0.25", "1"},
+      {"sum(x) / 3 = 0.25", "1"},
+      {"sum(floor(x / 0.01))", "75"},
+      {"sum(mod(x, 0.05))", "0.05"},
+      {"sum((x + 10) - floor(x + 10)) = 0.75", "1"},
+      {"sum(DISTINCT i + n - 5)", "5"},
+      {"max(round(x * 1000, -1))", "580"},
+      {"floor(1.15 * 100)", "115"},
+      {"sum(floor(x / 100 * 10000))", "75"},
+      {"sum(mod(i, 3) / 2)", "3"},
+      {"sum(x - x)", "0"},
+  };
+  for (const auto& [of_all, is] : kValues)
+    EXPECT_EQ(value("SELECT CASE WHEN true THEN " + std::string(of_all) + " END FROM t"), is)
+        << of_all;
+  ASSERT_EQ(run("UPDATE t SET i = n / 2"), 0);
+  EXPECT_EQ(value("SELECT max(i) FROM t"), "3");
+}
+
+// Nobody could read a fraction among whole numbers, or a number that is too large.
+TEST_F(Numeric, KeepsAllDigitsOfAUnion) {
+  ASSERT_EQ(run("CREATE TABLE t (a numeric(12,2), b numeric(8,4))"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (1.25, 0.0075)"), 0);
+  ASSERT_EQ(run("CREATE TABLE u AS SELECT a FROM t UNION ALL SELECT b FROM t"), 0);
+  EXPECT_EQ(value("SELECT min(a) FROM u"), "0.0075");
+}
+
+TEST_F(Numeric, FitsWhatTheTableComputes) {
+  ASSERT_EQ(run("CREATE TABLE t (x numeric(6,2), whole integer GENERATED ALWAYS AS (x * 4) STORED, "
+                "little smallint GENERATED ALWAYS AS (x * 1000) STORED, given integer DEFAULT (7 / "
+                "2.0), rate numeric(6,2) DEFAULT (50 * 0.0511), told varchar(9) DEFAULT 1.50)"),
+            0);
+  ASSERT_EQ(run("INSERT INTO t (x) VALUES (7.3)"), 0);
+  EXPECT_NE(run("INSERT INTO t (x) VALUES (50)"), 0);
+  EXPECT_EQ(value("SELECT whole FROM t"), "29");
+  EXPECT_EQ(value("SELECT given FROM t"), "4");
+  EXPECT_EQ(value("SELECT rate FROM t"), "2.56");
+  EXPECT_EQ(value("SELECT told || '/' || 4000.20 FROM t"), "1.50/4000.20");
+  ASSERT_EQ(run("INSERT INTO t (told) VALUES (4000.10)"), 0);
+  EXPECT_EQ(value("SELECT told FROM t WHERE x IS NULL"), "4000.10");
+}
+
 // Account numbers would be gone for good.
 TEST_F(Numeric, LosesNoDigitsWithoutAWord) {
   KOB_ONLY_SQLITE("PostgreSQL has room for them");

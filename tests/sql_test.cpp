@@ -1,7 +1,9 @@
 // SQL as people write it has the same rows in every database.
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "tests/support/store.h"
@@ -279,6 +281,214 @@ TEST_F(Sql, CastsTextsToDocuments) {
   for (const char* type : {"json", "JSONB"})
     EXPECT_EQ(rows("SELECT CAST('{\"a\": \"b\"}' AS " + std::string(type) + ") ->> 'a'"), "'b'; ")
         << type;
+}
+
+// Moments of one day are two rows, though the column that takes them knows the day alone.
+TEST_F(Sql, ChoosesRowsBeforeTheyFitTheirColumns) {
+  ASSERT_EQ(run("CREATE TABLE visits (id integer, seen timestamp)"), 0);
+  ASSERT_EQ(run("INSERT INTO visits VALUES (1, '2021-05-05 08:00'), (2, '2021-05-05 09:00')"), 0);
+  ASSERT_EQ(run("CREATE TABLE days (day date, id integer)"), 0);
+  const struct {
+    const char *insert, *ids;
+  } kRows[] = {
+      {"SELECT seen, id FROM visits ORDER BY seen DESC LIMIT 1", "2; "},
+      {"SELECT seen, count(*) FROM visits GROUP BY seen", "1; 1; "},
+      {"SELECT DISTINCT seen, 7 FROM visits", "7; 7; "},
+      {"SELECT seen, 7 FROM visits EXCEPT SELECT seen, 7 FROM visits WHERE id = 1", "7; "},
+  };
+  for (const auto& [insert, ids] : kRows) {
+    EXPECT_EQ(run(("INSERT INTO days " + std::string(insert)).c_str()), 0) << insert;
+    EXPECT_EQ(rows("SELECT id FROM days WHERE day = '2021-05-05'"), ids) << insert;
+    ASSERT_EQ(run("DELETE FROM days"), 0);
+  }
+  ASSERT_EQ(run("INSERT INTO days VALUES (NULL, 0)"), 0);
+  EXPECT_EQ(run("UPDATE days SET (day, id) = (SELECT seen, id FROM visits ORDER BY seen DESC LIMIT "
+                "1)"),
+            0);
+  EXPECT_EQ(rows("SELECT id FROM days WHERE day = '2021-05-05'"), "2; ");
+}
+
+// Programs bind what somebody has typed.
+TEST_F(Sql, TakesBoundTextsForNumbersAmongThese) {
+  const struct {
+    const char *sql, *rows;
+  } kQuestions[] = {
+      {"SELECT id FROM p WHERE coalesce(nullif(n, 10), ?) > 19 ORDER BY id", "1; 2; 3; "},
+      {"SELECT max(coalesce(nullif(n, 30), ?)) FROM p", "20; "},
+      {"SELECT id FROM p WHERE ? IN (n, 100)", "2; "},
+      {"SELECT count(*) FROM p WHERE ? IN (SELECT n FROM p)", "3; "},
+      {"SELECT n FROM p EXCEPT SELECT ? ORDER BY 1", "10; 30; "},
+      {"SELECT id FROM p WHERE nullif(n, ?) IS NULL", "2; "},
+  };
+  char text[] = "20";
+  uint16_t is_there = GX_VALUE_PRESENT;
+  for (const auto& [sql, expected] : kQuestions) {
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, sizeof text, text, &is_there),
+              0);
+    EXPECT_EQ(rows(sql), expected) << sql;
+  }
+  EXPECT_EQ(rows("SELECT id FROM p WHERE '20' IN (n, 7) OR '40' IN (SELECT n FROM p)"), "2; ");
+}
+
+TEST_F(Sql, GivesWhatTablesShareFirst) {
+  ASSERT_EQ(run("CREATE TABLE q (n integer, m integer)"), 0);
+  ASSERT_EQ(run("INSERT INTO q VALUES (10, 100)"), 0);
+  ASSERT_EQ(run("CREATE VIEW joined AS SELECT * FROM p JOIN q USING (n)"), 0);
+  ASSERT_EQ(run("CREATE TABLE t (n integer, id integer, v varchar(20), m integer)"), 0);
+  ASSERT_EQ(run("INSERT INTO t SELECT * FROM p NATURAL JOIN q"), 0);
+  for (const char* sql : {"SELECT * FROM p JOIN q USING (n)", "SELECT * FROM joined", "TABLE t",
+                          "SELECT * FROM p x LEFT JOIN q y USING (n) WHERE id = 1"})
+    EXPECT_EQ(rows(*sql == 'T' ? "SELECT * FROM t" : sql), "10 1 'a' 100; ") << sql;
+  EXPECT_EQ(rows("SELECT * FROM p JOIN q USING (n) JOIN t USING (m)"), "100 10 1 'a' 10 1 'a'; ");
+}
+
+// SQLite itself deletes the rows of a table with it, and whatever refers to them.
+TEST_F(Sql, DropsNoTableToWhichOthersRefer) {
+  ASSERT_EQ(run("CREATE TABLE parts (id integer, owner integer REFERENCES p ON DELETE CASCADE)"),
+            0);
+  ASSERT_EQ(run("INSERT INTO parts VALUES (7, 1)"), 0);
+  EXPECT_NE(run("DROP TABLE p"), 0);
+  EXPECT_NE(GX_table_delete(handle_, "p"), 0);
+  EXPECT_EQ(rows("SELECT id, owner FROM parts"), "7 1; ");
+  EXPECT_EQ(run("DROP TABLE parts"), 0);
+  EXPECT_EQ(run("DROP TABLE p"), 0);
+}
+
+TEST_F(Sql, ChangesNothingThatItCantAnswer) {
+  ASSERT_EQ(run("CREATE TABLE t (id integer, n integer, word varchar(20))"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (1, 2000000000, '0'), (2, 5, 'abc')"), 0);
+  for (const char* sql :
+       {"DELETE FROM t WHERE id = 1 RETURNING n * 2", "UPDATE t SET id = 9 RETURNING n * 2",
+        "INSERT INTO t (id, n) VALUES (3, 2000000000) RETURNING n + n",
+        "DELETE FROM t WHERE CAST(word AS integer) = 0",
+        "UPDATE t SET n = 0 WHERE word::integer = 0",
+        "WITH q AS (SELECT CAST(word AS integer) AS w FROM t) INSERT INTO t (id) SELECT w FROM q",
+        "CREATE TABLE copy AS SELECT CAST(word AS integer) AS w FROM t",
+        "CREATE TABLE copy AS SELECT n * 2 AS w FROM t"})
+    EXPECT_EQ(rows(sql).find(';'), std::string::npos) << sql;
+  EXPECT_EQ(rows("SELECT id, n FROM t ORDER BY id"), "1 2000000000; 2 5; ");
+}
+
+// What was prepared means the columns that there are when it runs.
+TEST_F(Sql, FollowsTheTypesOfItsColumns) {
+  ASSERT_EQ(run("CREATE TABLE t (day date)"), 0);
+  GX_STREAM* prepared = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &prepared), 0);
+  ASSERT_EQ(GX_stream_prepare_sql(prepared, "INSERT INTO t VALUES ('2020-02-29')"), 0);
+  ASSERT_EQ(GX_stream_execute(prepared), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM t WHERE day = DATE '2020-02-29'"), 1);
+  GX_CONNECTION* const other = new_connection();
+  for (GX_CONNECTION* const administrator : {handle_, other}) {
+    for (const char* sql : {"DROP TABLE t", "CREATE TABLE t (day varchar(20))"})
+      ASSERT_EQ(run(administrator, sql), 0);
+    EXPECT_EQ(GX_stream_execute(prepared), 0);
+    EXPECT_EQ(rows("SELECT day FROM t"), "'2020-02-29'; ");
+  }
+  GX_stream_free(prepared);
+  GX_connection_free(other);
+}
+
+// An index gives SQLite other words for the same columns.
+TEST_F(Sql, GoesOnBesideANewIndex) {
+  ASSERT_EQ(run("CREATE TABLE t (seen timestamp)"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES ('2021-05-05 12:00')"), 0);
+  GX_STREAM* prepared = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &prepared), 0);
+  ASSERT_EQ(GX_stream_prepare_sql(prepared, "SELECT seen FROM t ORDER BY seen"), 0);
+  for (const char* sql : {"CREATE INDEX by_seen ON t (seen)", "DROP INDEX by_seen"}) {
+    ASSERT_EQ(run(sql), 0);
+    EXPECT_EQ(GX_stream_execute(prepared), 0) << sql;
+    EXPECT_EQ(GX_stream_fetch(prepared), 0) << sql;
+  }
+  GX_stream_free(prepared);
+}
+
+TEST_F(Sql, WaitsForOthersBehindBegin) {
+  ASSERT_EQ(run("CREATE TABLE q (n integer)"), 0);
+  GX_CONNECTION* const other = new_connection();
+  for (const char* sql : {"BEGIN", "UPDATE p SET n = n + 1"}) ASSERT_EQ(run(other, sql), 0);
+  std::thread commits([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    EXPECT_EQ(run(other, "COMMIT"), 0);
+  });
+  ASSERT_EQ(run("BEGIN"), 0);
+  EXPECT_EQ(run("INSERT INTO q VALUES (1)"), 0);
+  EXPECT_EQ(run("COMMIT"), 0);
+  commits.join();
+  GX_connection_free(other);
+  EXPECT_EQ(rows("SELECT q.n, p.n FROM q, p WHERE p.id = 1"), "1 11; ");
+}
+
+// In SQLite they are texts.
+TEST_F(Sql, KnowsAMomentOnceInAKey) {
+  ASSERT_EQ(run("CREATE TABLE sensed (sensor integer, at timestamptz, n integer, PRIMARY KEY "
+                "(sensor, at))"),
+            0);
+  const std::string again = " ON CONFLICT (sensor, at) DO UPDATE SET n = excluded.n";
+  ASSERT_EQ(run("INSERT INTO sensed VALUES (1, '2021-05-05 12:00+02', 1)"), 0);
+  EXPECT_NE(run("INSERT INTO sensed VALUES (1, '2021-05-05 10:00+00', 2)"), 0);
+  EXPECT_EQ(run(("INSERT INTO sensed VALUES (1, '2021-05-05 11:00+01', 3)" + again).c_str()), 0);
+  EXPECT_EQ(rows("SELECT n FROM sensed WHERE at = '2021-05-05 12:00+02'"), "3; ");
+  ASSERT_EQ(run("CREATE TABLE notes (sensor integer, at timestamptz, FOREIGN KEY (sensor, at) "
+                "REFERENCES sensed)"),
+            0);
+  EXPECT_EQ(run("INSERT INTO notes VALUES (1, '2021-05-05 05:00-05')"), 0);
+  EXPECT_NE(run("INSERT INTO notes VALUES (1, '2021-05-05 05:00-04')"), 0);
+  ASSERT_EQ(run("CREATE TABLE seen (at timestamptz)"), 0);
+  ASSERT_EQ(run("CREATE UNIQUE INDEX once ON seen (at DESC)"), 0);
+  ASSERT_EQ(run("INSERT INTO seen VALUES ('2021-05-05 12:00+02')"), 0);
+  EXPECT_NE(run("INSERT INTO seen VALUES ('2021-05-05 10:00+00')"), 0);
+}
+
+// Tables hold what they give themselves as if somebody had written it.
+TEST_F(Sql, FitsDefaultsAndComputedValues) {
+  ASSERT_EQ(run("CREATE TABLE t (day date DEFAULT ('2021-01-31') PRIMARY KEY, due date GENERATED "
+                "ALWAYS AS (day + 30) STORED, told varchar(30) GENERATED ALWAYS AS "
+                "(CAST(EXTRACT(YEAR FROM day) AS "
+                "varchar(30))) STORED, k uuid DEFAULT ('aaaaaaaa-0000-4000-8000-000000000000'))"),
+            0);
+  ASSERT_EQ(run("INSERT INTO t DEFAULT VALUES"), 0);
+  EXPECT_NE(run("INSERT INTO t (day) VALUES ('2021-01-31')"), 0);
+  EXPECT_EQ(rows("SELECT told FROM t WHERE due = '2021-03-02' AND k = "
+                 "'aaaaaaaa-0000-4000-8000-000000000000'"),
+            "'2021'; ");
+  for (const char* column : {"date DEFAULT ('soon')", "integer DEFAULT ('')"})
+    EXPECT_NE(run(("CREATE TABLE bad (x " + std::string(column) + ")").c_str()), 0) << column;
+  ASSERT_EQ(run("CREATE TABLE shares (owner integer REFERENCES p ON DELETE SET NULL, lot integer, "
+                "PRIMARY KEY (owner, lot))"),
+            0);
+  EXPECT_NE(run("INSERT INTO shares VALUES (NULL, 2)"), 0);
+}
+
+TEST_F(Sql, HasIndexesOfWhatIsComputed) {
+  ASSERT_EQ(run("CREATE TABLE t (place varchar(9), seen timestamp)"), 0);
+  ASSERT_EQ(run("CREATE UNIQUE INDEX once ON t (lower(place), CAST(seen AS date) DESC)"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES ('Bern', '2021-05-05 12:00')"), 0);
+  EXPECT_NE(run("INSERT INTO t VALUES ('BERN', '2021-05-05 13:00')"), 0);
+  EXPECT_EQ(run("INSERT INTO t VALUES ('Bern', '2021-05-06 12:00')"), 0);
+}
+
+// Else a client would bind the wrong variables, or find "interval" to be a number.
+TEST_F(Sql, DeclaresColumnsAsPostgresqlDoes) {
+  ASSERT_EQ(run("CREATE TABLE t (id bigserial PRIMARY KEY, w real, code char(3) UNIQUE, document "
+                "json)"),
+            0);
+  ASSERT_EQ(run("INSERT INTO t (w, code, document) VALUES (0.1, 'CH', '1.50')"), 0);
+  EXPECT_NE(run("INSERT INTO t (code) VALUES ('CH ')"), 0);
+  EXPECT_EQ(rows("SELECT id FROM t WHERE w = 0.1"), "");
+  EXPECT_EQ(rows("SELECT id, w || '' FROM t WHERE w = '0.1' AND w IN (0.1, 7)"), "1 '0.1'; ");
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT id, w, document FROM t"), 0);
+  const int32_t kTypes[] = {GX_INT64_TYPE, GX_FLOAT32_TYPE};
+  for (int16_t i = 0; i < 2; ++i) {
+    GX_COLUMN_DEF_A column{};
+    ASSERT_EQ(GX_stream_describe_column(stream_, static_cast<int16_t>(i + 1), &column), 0);
+    EXPECT_EQ(column.kob_type, kTypes[i]) << i;
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(rows("SELECT CAST(document AS varchar(9)) FROM t"), "'1.50'; ");
+  if (!kob::test::TestStore::is_sqlite()) return;
+  for (const char* type : {"interval", "integer[]", "money", "bit(4)", "serial"})
+    EXPECT_NE(run(("CREATE TABLE u (id integer, x " + std::string(type) + ")").c_str()), 0) << type;
 }
 
 }  // namespace

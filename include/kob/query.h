@@ -235,6 +235,10 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  *   Name = 'x'         any column called so         the column name; "Name" only in double quotes
  *   UNION, INTERSECT   from left to right           INTERSECT first, as in brackets
  *   2 * size || ' m'   joins the texts first: 10    multiplies first: '10 m'; write brackets
+ *   length / 0         NULL                         refused
+ *   round(2.5e0)       3; so of 2.5 in both         2: a double goes to the even number
+ *   SET n = (SELECT    the value of any of these    refused
+ *     ...) of 2 rows
  *
  * PostgreSQL refuses to mix texts with numbers, dates or UUIDs, as in coalesce(name, id) and
  * seen <> trim(name), until a CAST says what is meant. SQLite takes a UUID for its text, a text
@@ -258,6 +262,9 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  *   day + 30                          the day so many days later
  *   ends - begins                     of two days: how many lie between them. Beside a marker
  *                                     write ends - CAST(? AS date)
+ *
+ * Moments have milliseconds in SQLite, and microseconds in PostgreSQL, also where SQL compares
+ * them.
  *
  * Besides, id = ANY (SELECT ...) and id <> ALL (SELECT ...). Columns of numeric(12, 2) are computed
  * exactly in both; those of a plain numeric are doubles in SQLite: compare round(sum(amount), 2).

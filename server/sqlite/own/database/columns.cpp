@@ -419,7 +419,7 @@ static int32_t bind_date(Statement& statement, const DateMarker& marker, const W
     return GXE_SUCCESS;
   }
   if (marker.kob_type == GX_TIMESTAMP_TZ && marker.is_written) {
-    const std::optional<std::u16string> moment = held_moment(text);
+    const std::optional<std::u16string> moment = held_moment(text, marker.size);
     if (!moment) return refuse(statement, GXE_INVALID_DATE, why_no_date(text));
     statement.bind(marker.place, std::u16string_view(*moment));
     return GXE_SUCCESS;
@@ -494,8 +494,15 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
         statement.bind(place, held_day(utc, date->size));
         break;
       }
-      if (date && !(date->kob_type == GX_TIMESTAMP_TZ && date->is_written))
-        return bind_date(statement, *date, text);
+      const bool keeps_zone =
+          date && date->kob_type == GX_TIMESTAMP_TZ && date->is_written && date->size != kInUtc;
+      if (date && !keeps_zone) return bind_date(statement, *date, text);
+      if (is_same_word(declaration, kMomentsInUtc)) {
+        const auto in_utc = held_moment(to_utf8(text), kInUtc);
+        if (!in_utc) return GXE_INVALID_DATE;
+        statement.bind(place, std::u16string_view(*in_utc));
+        break;
+      }
       statement.bind(place, std::u16string_view(text));
       break;
     }

@@ -74,11 +74,10 @@ namespace {
 
 // strftime('%J') and the like give Julian days as texts. A year by itself is none.
 std::optional<double> number_in(std::string_view text) {
-  constexpr double kLeast = 100'000;
   double day = 0;
   const auto read = std::from_chars(text.data(), text.data() + text.size(), day);
   const bool is_day = read.ec == std::errc() && read.ptr == text.data() + text.size() &&
-                      day >= kLeast && is_known(day);
+                      may_be_meant(day) && is_known(day);
   return is_day ? std::optional(day) : std::nullopt;
 }
 
@@ -209,12 +208,16 @@ std::optional<double> moment_in(std::string_view text) {
   return held_day(ole_date, 0);
 }
 
-std::optional<std::u16string> held_moment(std::string_view text) {
+std::optional<std::u16string> held_moment(std::string_view text, int32_t size) {
   GX_DBTIMESTAMPTZINFO moment{};
   WChar held[41];
-  if (!new_date_in(text, 0) || read_moment(from_utf8(text), &moment) ||
-      GXS_timestamptz_to_ISO8601_date(&moment, held) <= 0)
-    return std::nullopt;
+  if (!new_date_in(text, 0) || read_moment(from_utf8(text), &moment)) return std::nullopt;
+  if (size == kInUtc) {
+    double utc = 0;
+    GXS_timestamptz_to_UTC(&moment, &utc);
+    moment = {"TtZ", ole_date_of(held_day(utc, 0), 0), 0, 0};
+  }
+  if (GXS_timestamptz_to_ISO8601_date(&moment, held) <= 0) return std::nullopt;
   return std::u16string(held);
 }
 
@@ -322,6 +325,15 @@ void give_new_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_text16(context, moment->c_str(), -1, SQLITE_TRANSIENT);
 }
 
+void give_utc_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  if (value.is_null()) return;
+  std::optional<std::u16string> moment = moment_of(value);
+  if (moment) moment = held_moment(to_utf8(*moment), kInUtc);
+  if (!moment) return refuse_date(context, value);
+  sqlite3_result_text16(context, moment->c_str(), -1, SQLITE_TRANSIENT);
+}
+
 void give_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
   if (value.is_number()) return sqlite3_result_value(context, value.get());
@@ -408,6 +420,7 @@ void add_date_functions(sqlite3* database) {
   add_function<give_certain_date>(database, "kob_certain_date", 1, kFlags);
   add_function<give_text>(database, "kob_date_text", 2, kFlags);
   add_function<give_new_moment>(database, "kob_new_moment", 1, kFlags);
+  add_function<give_utc_moment>(database, "kob_utc_moment", 1, kFlags);
   add_function<give_any_moment>(database, "kob_any_moment", 1, kFlags);
   add_function<give_moment>(database, "kob_utc", 1, kFlags);
   add_function<give_day>(database, "kob_day", 2, kFlags);

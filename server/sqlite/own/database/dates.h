@@ -6,6 +6,7 @@
 
 #include <sqlite3.h>
 
+#include <cmath>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -29,9 +30,13 @@ std::optional<double> date_in(std::string_view text, int32_t size);
 std::optional<double> new_date_in(std::string_view text, int32_t size);
 // The moment of a GX_TIMESTAMP_TZ, in UTC.
 std::optional<double> moment_in(std::string_view text);
-// What a column of GX_TIMESTAMP_TZ holds for a text of a moment, whose zone it keeps. SQLite's own
-// functions take no other form. Nothing for another text.
-std::optional<std::u16string> held_moment(std::string_view text);
+// The `size` of a column of GX_TIMESTAMP_TZ that is a key, or refers to one. Its moments lie in
+// UTC, where each is one text: SQLite compares keys as they stand.
+inline constexpr int32_t kInUtc = 1;
+inline constexpr char kMomentsInUtc[] = "timestamptz utc";  // as it is declared
+// What a column of GX_TIMESTAMP_TZ holds for a text of a moment, whose zone it keeps otherwise.
+// SQLite's own functions take no other form. Nothing for another text.
+std::optional<std::u16string> held_moment(std::string_view text, int32_t size = 0);
 
 // Why a text can't be written as a date.
 std::string why_no_date(std::string_view text);
@@ -39,10 +44,13 @@ std::string why_no_date(std::string_view text);
 // at midnight the day alone.
 std::string text_of_date(double held_day, int32_t size);
 std::string short_text_of(double held_day);
-// Could it be a date that somebody means? The year 2021 would be a day in 4707 before Christ.
+// Could it be a date that somebody means? The year 2021 would be a day in 4707 before Christ. The
+// whole number 210131, which is 31 January 2021 to many, would be noon of one in 4138: functions
+// give days with their half.
 inline bool may_be_meant(double julian_day) {
-  constexpr double kLeast = 100'000, kMost = 5'373'485;
-  return julian_day >= kLeast && julian_day <= kMost;
+  constexpr double kLeast = 100'000, kFirstOfOurEra = 1'721'424, kMost = 5'373'485;
+  const bool is_whole = julian_day == std::floor(julian_day);
+  return julian_day >= (is_whole ? kFirstOfOurEra : kLeast) && julian_day <= kMost;
 }
 // A date that a column holds, as SQL that other programs read, too: "julianday('2021-01-31')".
 std::string julian_day_in_sql(double held_day);
@@ -54,6 +62,7 @@ std::string julian_day_in_sql(double held_day);
 // kob_certain_date(date): as it is, but what can only be a number of days is an error.
 // kob_new_moment(date): what a column of GX_TIMESTAMP_TZ holds for a date, which is in UTC, or for
 // a text of a moment. Another value is an error, which kob_any_moment(date) leaves as it is.
+// kob_utc_moment(date): the same for a key, in UTC.
 // kob_months_later(date, months): the same time of day then, as PostgreSQL counts. kob_utc(value):
 // the moment of a GX_TIMESTAMP_TZ, which SQL can compare. kob_day(moment, days): so many days
 // later, as the beginning of such texts has it. "kob_moments" is their order, a collation.

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cmath>
 #include <limits>
+#include <optional>
 
 #include "own/database/columns.h"
 #include "own/database/decimal_number.h"
@@ -71,15 +72,31 @@ NewNumber rounded(DecimalNumber number, const NumberType& type, std::string_view
 
 NewNumber new_number(int64_t number, const NumberType& type) {
   if (type.is_rounded()) return new_number(std::to_string(number), type);
+  if (type.kob_type == GX_FLOAT32_TYPE) return new_number(static_cast<double>(number), type);
   // A column of "numeric" keeps all digits of a whole number.
   if (holds_whole_numbers(type.kob_type) && !numbers_of(type.kob_type).contain(number))
     return too_large(std::to_string(number), type.kob_type);
   return {true, number, 0, {}};
 }
 
+// Most amounts are far from the middle between two cents, and need no decimal digits for it.
+static std::optional<double> surely_rounded(double number, const NumberType& column) {
+  constexpr int kSureDigits = 12;  // of which a double has some more
+  const bool is_amount = column.is_rounded() && !holds_whole_numbers(column.kob_type) &&
+                         column.digits <= kSureDigits && column.behind_point >= 0 &&
+                         column.behind_point <= column.digits;
+  if (!is_amount) return std::nullopt;
+  const double cents = std::pow(10, column.behind_point), scaled = std::fabs(number * cents),
+               part = scaled - std::floor(scaled), whole = std::round(scaled);
+  if (!(whole < std::pow(10, column.digits)) || std::fabs(part - 0.5) < 1e-3) return std::nullopt;
+  return std::copysign(whole, number) / cents + 0.0;
+}
+
 NewNumber new_number(double number, const NumberType& column) {
   if (column.is_rounded() && std::isinf(number))
     return too_large(digits_of(number), column.kob_type);
+  if (const std::optional<double> sure = surely_rounded(number, column))
+    return {false, 0, *sure, {}};
   if (column.is_rounded() && !std::isnan(number))
     return rounded(DecimalNumber::of(number, column.behind_point), column, digits_of(number), true);
   const int32_t type = column.kob_type;
@@ -87,7 +104,8 @@ NewNumber new_number(double number, const NumberType& column) {
   const bool is_float = type == GX_FLOAT32_TYPE;
   if (is_float && std::isinf(static_cast<float>(number)) && !std::isinf(number))
     return too_large(digits_of(number), type);
-  if (!holds_whole_numbers(type)) return {false, 0, number, {}};
+  if (!holds_whole_numbers(type))
+    return {false, 0, is_float ? double{static_cast<float>(number)} : number, {}};
   const double rounded = std::nearbyint(number);
   if (!(rounded >= -kMost && rounded < kMost)) return too_large(digits_of(number), type);
   return new_number(static_cast<int64_t>(rounded), type);
@@ -167,6 +185,11 @@ bool bind_new_number(Statement& statement, int place, const NumberType& column, 
 
 namespace {
 
+void give_number(const NewNumber& number, sqlite3_context* context) {
+  if (number.is_whole) return sqlite3_result_int64(context, number.whole);
+  sqlite3_result_double(context, number.real);
+}
+
 void give_new_number(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
   const NumberType type(sqlite3_value_int(arguments[1]), sqlite3_value_int(arguments[2]),
@@ -189,8 +212,15 @@ void give_new_number(sqlite3_context* context, int, sqlite3_value** arguments) {
   }
   if (!number.why.empty())
     return sqlite3_result_error(context, number.why.data(), static_cast<int>(number.why.size()));
-  if (number.is_whole) return sqlite3_result_int64(context, number.whole);
-  sqlite3_result_double(context, number.real);
+  give_number(number, context);
+}
+
+void give_known_number(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  const NewNumber number =
+      value.type() == SQLITE_TEXT ? new_number(value.bytes(), GX_FLOAT64_TYPE) : refused("no text");
+  if (!number.why.empty()) return sqlite3_result_value(context, value.get());
+  give_number(number, context);
 }
 
 void give_remainder(sqlite3_context* context, int, sqlite3_value** arguments) {
@@ -226,6 +256,14 @@ void give_digits(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_text(context, digits.data(), static_cast<int>(digits.size()), SQLITE_TRANSIENT);
 }
 
+void give_real_text(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  if (!value.is_number()) return sqlite3_result_value(context, value.get());
+  char text[60];
+  const auto written = std::to_chars(text, text + sizeof text, static_cast<float>(value.real()));
+  sqlite3_result_text(context, text, static_cast<int>(written.ptr - text), SQLITE_TRANSIENT);
+}
+
 // What an addition drops is kept apart (Neumaier). Whole numbers stay whole, or fail, as in SQLite,
 // which places it at a multiple of 8: no `long double` can stand there.
 struct Sum {
@@ -238,7 +276,8 @@ struct Sum {
     dropped += std::fabs(real) >= std::fabs(value) ? (real - next) + value : (value - next) + real;
     real = next;
   }
-  double told() const { return std::isfinite(real) ? real + dropped : real; }
+  // What is balanced may be less than nothing by its sign alone.
+  double told() const { return (std::isfinite(real) ? real + dropped : real) + 0.0; }
 };
 
 template <int kSign>
@@ -266,16 +305,45 @@ void tell_sum(sqlite3_context* context) {
   sqlite3_result_int64(context, sum->whole);
 }
 
+void tell_average(sqlite3_context* context) {
+  const auto* const sum = static_cast<Sum*>(sqlite3_aggregate_context(context, 0));
+  if (sum && sum->count > 0)
+    sqlite3_result_double(context, sum->told() / static_cast<double>(sum->count));
+}
+
+void give_quotient(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  if (value.type() != SQLITE_FLOAT || !std::isfinite(value.real()))
+    return sqlite3_result_value(context, value.get());
+  // Of amounts that cancel each other a double may keep less than anybody means.
+  constexpr double kNothing = 1e-15;
+  if (std::fabs(value.real()) < kNothing) return sqlite3_result_double(context, 0);
+  constexpr int kSureDigits = 15, kFew = kSureDigits - 2;
+  char text[40];
+  const auto written = std::to_chars(text, text + sizeof text, value.real(),
+                                     std::chars_format::scientific, kSureDigits - 1);
+  double number = 0;
+  std::from_chars(text, written.ptr, number);
+  // A third of 1 has all digits that there are.
+  const std::string_view digits(text, std::find(text, written.ptr, 'e') - text);
+  const bool is_short = digits.find_last_not_of('0') < digits.size() - (kSureDigits - kFew);
+  sqlite3_result_double(context, is_short ? number : value.real());
+}
+
 }  // namespace
 
 void add_number_functions(sqlite3* database) {
-  sqlite3_create_window_function(database, "sum", 1,
-                                 SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC, nullptr,
-                                 add_to_sum<1>, tell_sum, tell_sum, add_to_sum<-1>, nullptr);
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;
+  sqlite3_create_window_function(database, "sum", 1, kFlags, nullptr, add_to_sum<1>, tell_sum,
+                                 tell_sum, add_to_sum<-1>, nullptr);
+  sqlite3_create_window_function(database, "avg", 1, kFlags, nullptr, add_to_sum<1>, tell_average,
+                                 tell_average, add_to_sum<-1>, nullptr);
   add_function<give_new_number>(database, "kob_new_number", 4, kFlags);
+  add_function<give_known_number>(database, "kob_number", 1, kFlags);
   add_function<give_remainder>(database, "kob_remainder", 2, kFlags);
+  add_function<give_quotient>(database, "kob_quotient", 1, kFlags);
   add_function<give_amount>(database, "kob_amount", 2, kFlags);
+  add_function<give_real_text>(database, "kob_real_text", 1, kFlags);
   add_function<give_digits>(database, "kob_digits", 1, kFlags);
 }
 

@@ -113,8 +113,9 @@ void DatedStatement::look_at_comparison(const SqlExpression& e) {
   constexpr std::string_view kComparisons[] = {"=", "<>", "<", "<=", ">", ">=", "IS", "IN"};
   if (std::ranges::find(kComparisons, e.word) != std::end(kComparisons)) {
     narrow(e);
-    if (!test_texts_apart(e)) meet(e.parts[0], e.parts[1], e.is("IN"));
+    if (!test_texts_apart(e) && !compare_held_moments(e)) meet(e.parts[0], e.parts[1], e.is("IN"));
   } else if (e.is("BETWEEN")) {
+    if (compare_held_moments(e)) return;
     if (e.parts[0].kind != Kind::kList) {
       // A text is what it is compared with, whatever the other end is.
       if (const Dated to = dated(e.parts[0]); to && !to.is_text)
@@ -165,13 +166,23 @@ void DatedStatement::look_at_difference(const SqlExpression& e) {
   const auto is_time = [&](const SqlExpression& part) {
     return dated(part).size == GX_SIZE_TIME_ONLY;
   };
-  // Whole numbers, which a division leaves whole.
-  if ((dated(e.parts[0]) || dated(e.parts[1])) && types_.of(e).kob_type == GX_INT32_TYPE)
+  // Whole numbers, which a division leaves whole. Others are whole milliseconds, of which doubles
+  // have some more digits: equal times would lie apart.
+  const DeclaredType type = types_.of(e);
+  if (type.kob_type == GX_INT32_TYPE && (dated(e.parts[0]) || dated(e.parts[1])))
     surround(e.text, "CAST(", " AS integer)");
+  else if (is_number_of_days(type) && dated(e.parts[0]) && dated(e.parts[1]))
+    surround(e.text, "(round((", ") * 86400000) / 86400000)");
   if (e.parts[1].word == "2440587.5" && !e.parts[0].parts.empty()) {
     // EXTRACT(EPOCH FROM x): a difference is no moment, and a time alone has no day that lies so
     // far from 1970.
     const SqlExpression& value = e.parts[0].parts[0];
+    // No moment lies "seen - ?" before 1970: what is bound there is a date.
+    const bool may_bind_days = value.is("-") && value.parts.size() == 2 && dated(value.parts[0]) &&
+                               value.parts[1].kind == Kind::kMarker &&
+                               !certain_.contains(value.parts[1].place);
+    if (may_bind_days)
+      return refuse(std::string(value.text) + " may be a date or a number of days");
     if (is_difference(value)) edits_.rewrite(e.parts[0].text, value.text, "(", ")");
     if (is_difference(value) || is_time(value))
       edits_.replace(e.parts[1].text, is_time(value) ? "2415018.5" : "0");
@@ -201,6 +212,8 @@ void DatedStatement::unite(const Expressions& all) {
     // SQLite's own functions, as views have them, know a zone only as "+02:00".
     if (to && e->kind == Kind::kText && held_moment(unquoted(e->word)))
       convert_text(*e, to, Use::kWriting);
+    else if (to && e->kind == Kind::kMarker)
+      convert(*e, to, Use::kWriting);
     else if (is && !is.is_moment() && !is.is_uuid())
       surround(e->text, is_kept_ ? kMomentOfDate : "kob_new_moment(", ")");
   }
@@ -231,7 +244,7 @@ void DatedStatement::unite_uuids(const Expressions& all) {
   };
   if (is_kept_ || std::ranges::none_of(all, is_held)) return;
   for (const SqlExpression* e : all)
-    if (may_be_dated(*e) && has_given_uuids(types_.of(*e))) surround(e->text, "kob_uuid(", ")");
+    if (has_given_uuids(types_.of(*e))) surround(e->text, "kob_uuid(", ")");
 }
 
 void DatedStatement::look_at_function(const SqlExpression& e) {
@@ -248,7 +261,8 @@ void DatedStatement::look_at_function(const SqlExpression& e) {
     const Expressions both = {&e.parts[0], &e.parts[1]};
     const Dated to = first_dated(both);
     const bool may_lose_text = !to.is_uuid() && !dated(e.parts[0]);
-    meet(both, to.is_text || may_lose_text ? Use::kChoice : Use::kComparison);
+    const bool has_marker = e.parts[1].kind == Kind::kMarker;  // whose moment keeps its time
+    meet(both, to.is_text || may_lose_text || has_marker ? Use::kChoice : Use::kComparison);
   }
   const bool has_order = is("min") || is("max") || (is("count") && e.is_distinct);
   if (has_order && !e.parts.empty()) order_by(e.parts[0], e.parts[0]);
@@ -327,12 +341,21 @@ void DatedStatement::meet(const SqlExpression& a, const SqlExpression& b, bool i
   const bool is_row = a.kind == Kind::kList;
   if (is_in) refuse_texts_in(a, b);
   if (b.kind == Kind::kSelect && (is_in || is_row)) {
-    for (size_t i = 0; i < (is_row ? a.parts.size() : 1); ++i) {
+    const std::vector<SqlSelect::Item>& items = b.query->selects[0]->items;
+    for (size_t i = 0; i < std::min(is_row ? a.parts.size() : 1, items.size()); ++i) {
       const SqlExpression& part = is_row ? a.parts[i] : a;
-      const Dated is = dated(part), to = is.is_text && !is_row && dated(b) ? dated(b)
-                                         : is || is_row                    ? is
-                                                                           : dated(b);
+      const Dated is = dated(part), other = dated(items[i].value),
+                  to = (is.is_text && other) || !is ? other : is;
       if (!to || to.is_text) continue;
+      // Of several SELECTs one gives moments, which all have become then.
+      const auto has_moment = [&](const auto& select) {
+        return i < select->items.size() && dated(select->items[i].value).is_moment();
+      };
+      if (!is_kept_ && b.query->selects.size() > 1 &&
+          std::ranges::any_of(b.query->selects, has_moment)) {
+        surround(part.text, is.is_moment() ? "(" : "kob_new_moment(", ") COLLATE kob_moments");
+        continue;
+      }
       convert(part, to, Use::kComparison);
       convert_column(*b.query, i, to, Use::kComparison);
     }
@@ -400,12 +423,23 @@ bool DatedStatement::mix_days_and_moments(const Expressions& all) {
   return has(true) && has(false);
 }
 
+// "coalesce(day, ?)", where a moment may be bound. That keeps its time, and so does what it meets.
+static bool may_choose_marker(const SqlExpression* e) {
+  return std::ranges::any_of(choices(*e), [](const SqlExpression* one) {
+    return one->kind == Kind::kMarker || may_choose_marker(one);
+  });
+}
+
 void DatedStatement::meet(const Expressions& all, Use what) {
   const Dated to = first_dated(all);
+  // "told IN ('2021-05-05')", where the column has times.
+  const bool has_days = std::ranges::any_of(all, [&](const SqlExpression* e) {
+    return to.is_column && !to.is_half() && what == Use::kComparison && form_of(*e) == 10;
+  });
   const auto num_nulls = std::ranges::count_if(all, [](const auto* e) { return is_null(*e); });
   if (!to || num_nulls + 1 == std::ssize(all)) return;
   // Such texts are compared with others as they stand, by their indexes.
-  const bool are_mixed = what == Use::kComparison && mix_days_and_moments(all);
+  const bool are_mixed = what == Use::kComparison && (has_days || mix_days_and_moments(all));
   const auto may_stand = [&](const auto* e) { return !dated(*e) || dated(*e).is_column; };
   if (!are_mixed && std::ranges::all_of(all, may_stand)) return;
   // A choice among texts is one of these texts, whatever form it has.
@@ -414,10 +448,13 @@ void DatedStatement::meet(const Expressions& all, Use what) {
       if (!dated(*e)) refuse_column(*e, Use::kWriting);
     return;
   }
-  const Dated of_texts = what == Use::kComparison ? date_of_texts(all) : to;
+  const bool keeps_time = std::ranges::any_of(all, may_choose_marker);
+  Dated of_texts = what == Use::kComparison ? date_of_texts(all) : to;
+  if (keeps_time) of_texts.size = 0;
   may_join_ |= std::ranges::count_if(all, [](const auto* e) { return names_column(*e); }) > 1;
   for (const SqlExpression* e : all)
-    convert(*e, e->kind == Kind::kText && of_texts ? of_texts : to, what);
+    convert(*e, e->kind == Kind::kText && of_texts ? of_texts : to,
+            e->kind == Kind::kMarker && keeps_time ? Use::kChoice : what);
 }
 
 // A text that another program has left in a column is greater than all numbers. So "seen >
@@ -437,6 +474,41 @@ bool DatedStatement::test_texts_apart(const SqlExpression& e) {
                (e.word.size() > 1 ? ">= " : "> ") + "kob_date(" + std::string(value.text) + ", " +
                std::to_string(is.size) + ")))");
   convert_text(value, is, Use::kComparison);
+  return true;
+}
+
+// A column of "timestamp" that another program has made holds "2021-05-05 00:00:00", and people ask
+// for '2021-05-05', or bind a date. As texts the two are apart. An index still finds the day, and
+// the moment is tested besides.
+bool DatedStatement::compare_held_moments(const SqlExpression& e) {
+  const bool is_between = e.is("BETWEEN"), is_turned = e.parts[0].kind != Kind::kName;
+  const SqlExpression &name = e.parts[is_turned], &first = e.parts[is_between || !is_turned],
+                      &last = is_between ? e.parts[2] : first;
+  const Dated is = dated(name);
+  const bool holds_moments = name.kind == Kind::kName && is.is_column && !is.is_half();
+  if (!holds_moments || is_kept_ || !(is_between || e.word.find_first_of("<=>") == 0)) return false;
+  const auto may_be_day = [](const SqlExpression& value) {
+    constexpr size_t kLengthOfDay = 10;
+    return value.kind == Kind::kMarker ||
+           (value.kind == Kind::kText && unquoted(value.word).size() == kLengthOfDay);
+  };
+  // "2021-05-05 00:00:00" comes behind "2021-05-05": some comparisons hold all the same.
+  const bool is_right = is_turned ? e.is("<=") || e.is(">") : e.is(">=") || e.is("<");
+  const bool is_negated = is_between && !Tokens({name.text.end(), e.text.end()}).is("BETWEEN");
+  if (is_right || is_negated || !may_be_day(last) || !may_be_day(first)) return false;
+  const auto day = [](const SqlExpression& value, const char* change) {
+    const std::string marker = "?" + std::to_string(value.place);
+    return "date(" + (value.place ? marker : std::string(value.text)) + change + ")";
+  };
+  const bool is_one = e.is("=") || is_between, is_before = e.is(is_turned ? ">=" : "<=");
+  const std::string column(name.word);
+  std::string narrowed;
+  if (is_one || (!e.is("<>") && !is_before)) narrowed = " AND " + column + " >= " + day(first, "");
+  if (is_one || is_before) narrowed += " AND " + column + " < " + day(last, ", '+1 day'");
+  surround(e.text, "(", narrowed + ")");
+  surround(name.text, "kob_date(", ", 0)");
+  convert(first, {GX_DATE_TYPE}, Use::kComparison);
+  if (is_between) convert(last, {GX_DATE_TYPE}, Use::kComparison);
   return true;
 }
 
@@ -481,10 +553,21 @@ void DatedStatement::order(const SqlQuery& query) {
     for (const SqlExpression& term : select->conditions)  // "WINDOW w AS (ORDER BY t)"
       order_by(term, term);
     // Equal moments may have other texts. What a view shows has to stay as it is.
-    const bool is_distinct =
-        select->is_distinct || (query.is_distinct && &select == &query.selects[0]);
-    if (is_distinct && !is_kept_)
+    if (select->is_distinct && !is_kept_ && !query.is_distinct)
       for (const SqlSelect::Item& item : select->items) order_by(item.value, item.value);
+  }
+  if (query.is_distinct && !is_kept_) order_united(query);
+}
+
+// SQLite goes by the order of the first SELECT, which may have dates where another has moments.
+void DatedStatement::order_united(const SqlQuery& query) {
+  const std::vector<SqlSelect::Item>& items = query.selects.front()->items;
+  for (size_t i = 0; i < items.size(); ++i) {
+    const auto has_moment = [&](const auto& select) {
+      return i < select->items.size() && dated(select->items[i].value).is_moment();
+    };
+    const auto found = std::ranges::find_if(query.selects, has_moment);
+    if (found != query.selects.end()) order_by(items[i].value, (*found)->items[i].value);
   }
 }
 

@@ -116,13 +116,6 @@ Dated DatedStatement::first_dated(const Expressions& all) {
   return found;
 }
 
-static bool is_table_expression(const SqlTable& table, const SqlQuery* query) {
-  for (; query && table.schema.empty(); query = query->around)
-    for (const SqlQuery::Named& named : query->named)
-      if (is_same_word(unquoted(named.name), unquoted(table.name))) return true;
-  return table.query != nullptr;
-}
-
 // Is it a column of a table expression, which may have given it the name of another one?
 static bool may_be_renamed(const SqlExpression& name) {
   const size_t point = name.word.rfind('.');

@@ -42,14 +42,9 @@ struct Dated {
   bool is_uuid() const { return type == GX_UUID_TYPE; }
   NumberType numbers() const { return {type, size, behind_point}; }
 };
-using Expressions = std::vector<const SqlExpression*>;
 
 // Types of markers, of which those at these places are dates.
 std::vector<DeclaredType> with_dates(const std::set<int>& places);
-
-// "INSERT INTO visits SELECT * FROM imported" with names for what is written, which goes by its
-// columns through the same gate as all else. Empty where it has them.
-std::string with_named_values(Session& s, std::string_view sql);
 
 class DatedStatement {
  public:
@@ -116,6 +111,7 @@ class DatedStatement {
   bool mix_days_and_moments(const Expressions& all);
   void narrow(const SqlExpression& e);
   bool test_texts_apart(const SqlExpression& e);
+  bool compare_held_moments(const SqlExpression& e);
 
   // --- What becomes a date
   void convert(const SqlExpression& e, Dated to, Use what);
@@ -143,6 +139,7 @@ class DatedStatement {
 
   // --- What is put in order, and written
   void order(const SqlQuery& query);
+  void order_united(const SqlQuery& query);
   void order_by(const SqlExpression& term, const SqlExpression& value);
   void write();
   std::vector<Dated> held_by(const std::vector<std::string_view>& names);
@@ -155,8 +152,8 @@ class DatedStatement {
   bool is_decimal(const SqlExpression& e);
   void refuse_image(const SqlExpression& value);
   void refuse_image_of(const Statement& row, int column);
-  void check_casts(const SqlExpression& value);
-  void check_casts(const SqlQuery& rows);
+  void check_cast(const SqlExpression& e);
+  void check_returned(const SqlExpression& value);
   void write_rows(const SqlQuery& rows, const std::vector<Dated>& columns);
   void doubt_markers(const SqlExpression& refused);
   void refuse(const std::string& why) {
@@ -188,14 +185,6 @@ class DatedStatement {
 
 // Words by which SQL itself makes dates.
 bool names_date(std::string_view word);
-
-// Of words in a text, where signs that are no letters hardly matter.
-inline bool is_same_letter(char a, char b) {
-  return (a | 0x20) == (b | 0x20);
-}
-inline bool has_letters_of(std::string_view text, std::string_view word) {
-  return !std::ranges::search(text, word, is_same_letter).empty();
-}
 
 inline bool is_null(const SqlExpression& e) {
   return e.kind == SqlExpression::Kind::kConstant && is_same_word(e.word, "NULL");

@@ -18,7 +18,6 @@ namespace kob::store {
 namespace {
 
 using Kind = SqlExpression::Kind;
-using Expressions = std::vector<const SqlExpression*>;
 
 class TextMarkers {
  public:
@@ -61,10 +60,11 @@ std::vector<DeclaredType> TextMarkers::types_of_their_own(size_t num_markers) {
   return types;
 }
 
-// Its place, also of one that a sub-select gives by this name; or 0.
+// Its place, also of one that a sub-select gives, by a name or as its value; or 0.
 int TextMarkers::marker_in(const SqlExpression& e) {
   if (e.kind == Kind::kMarker) return e.place;
-  const int32_t type = e.kind == Kind::kName ? origins_.of(e).kob_type : 0;
+  const bool is_given = e.kind == Kind::kName || e.kind == Kind::kSelect;
+  const int32_t type = is_given ? origins_.of(e).kob_type : 0;
   return type < kFirstOwnType ? 0 : type - kFirstOwnType + 1;
 }
 
@@ -142,7 +142,7 @@ void TextMarkers::meet(const Expressions& all) {
 }
 
 void TextMarkers::write_value(const SqlExpression& value, std::string_view column) {
-  if (value.kind != Kind::kMarker && choices(value).empty()) return;
+  if (!marker_in(value) && choices(value).empty()) return;
   for (const auto& [name, declaration] : columns_) {
     if (!is_same_word(name, unquoted(column)) || !has_letters(type_of(declaration).kob_type))
       continue;

@@ -5,12 +5,14 @@
 #include <set>
 #include <utility>
 
+#include "own/database/dates.h"
 #include "own/sql/dated_statement.h"
 #include "own/sql/declared_types.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/former_rows.h"
 #include "own/sql/fractions.h"
 #include "own/sql/known_tables.h"
+#include "own/sql/named_columns.h"
 #include "own/sql/numbers_beside_texts.h"
 #include "own/sql/plain_statements.h"
 #include "own/sql/shapes_in_sql.h"
@@ -56,10 +58,30 @@ std::vector<FoundTable> tables_in(Session& s, std::string_view sql) {
   return tables;
 }
 
+// "CREATE UNIQUE INDEX i ON visits (seen)", where moments may lie in several zones: one of them
+// would be there twice.
+Wording word_key(Session& s, const DefinedExpression& name) {
+  Wording wording;
+  const std::string text = "SELECT 1 FROM " + name.rows;
+  const SqlStatement table(text);
+  if (!table.is_whole()) return wording;
+  for (const auto& column : written_columns(s, name_of(table.query().selects[0]->tables[0])))
+    if (is_same_word(column.name, unquoted(name.text)) && column.kob_type == GX_TIMESTAMP_TZ &&
+        column.size != kInUtc)
+      wording.sql = "julianday(" + std::string(name.text) + ")";
+  return wording;
+}
+
 // A trigger, an index, a table or a column with conditions on dates.
 Wording wording_of_definition(Session& s, std::string_view sql) {
+  Wording refusal;
+  for (const DefinedColumn& column : defined_table(sql).columns)
+    if (const std::string why = why_no_type(column.type); s.dates->is_clients && !why.empty())
+      refusal.refused = {kWrongSql, from_utf8(why)};
+  if (refusal.refused) return refusal;
   std::optional<std::vector<FoundTable>> tables;  // looked for when there is an expression
   return word_definition(sql, [&](const DefinedExpression& e, std::string_view statement) {
+    if (e.kind == DefinedExpression::kKey) return word_key(s, e);
     if (e.kind != DefinedExpression::kDefault) {
       if (!tables) tables = tables_in(s, sql);
       const bool is_statement = e.kind == DefinedExpression::kStatement;
@@ -207,6 +229,7 @@ Wording wording_of(Session& s, const Prepared& statement) {
                              return is_servers(table.name);
                            });
   if (!is_question) {
+    text.take(with_compared_columns(s, text.now()));
     text.take(with_fractions(s, text.now(), statement));
     text.take(with_numbers_beside_texts(s, text.now()));
   }

@@ -9,6 +9,7 @@
 #include "own/database/dates.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
+#include "own/sql/dated_statement.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_definitions.h"
@@ -28,6 +29,16 @@ bool is_serial(std::string_view type) {
   return std::ranges::any_of(kTypes, [&](auto known) { return is_same_word(type, known); });
 }
 
+// "real", "float4" and "float(24)", which SQLite would take for doubles.
+bool is_short_real(std::string_view type) {
+  constexpr int kMostBits = 24;
+  Tokens word(type);
+  if (word.is("real") || word.is("float4")) return true;
+  if (!word.is("float")) return false;
+  const int32_t bits = type_of(type).size;
+  return bits > 0 && bits <= kMostBits;
+}
+
 // What the column gets by GX_table_create(). No type for a word that means one thing anyway.
 GX_COLUMN_DEF meant_by(std::string_view type) {
   SqlExpression cast;
@@ -37,6 +48,7 @@ GX_COLUMN_DEF meant_by(std::string_view type) {
   if (!known.kob_type && may_grow(type)) known = type_of(type);
   if (is_same_word(type, "uuid")) known.kob_type = GX_UUID_TYPE;
   if (is_same_word(type, "bytea")) known.kob_type = GX_BLOB_TYPE;
+  if (is_short_real(type)) known = {GX_FLOAT32_TYPE, 0};
   if (is_serial(type))
     known.kob_type =
         is_same_word(type, "bigserial") || type.ends_with('8') ? GX_INT64_TYPE : GX_INT32_TYPE;
@@ -50,6 +62,13 @@ GX_COLUMN_DEF meant_by(std::string_view type) {
 }
 
 // --- Tables that are there ----------------------------------------------------------------------
+
+// "json" and "inet" hold texts, of which SQLite makes numbers where it can: '1.50' would be 1.5.
+bool needs_texts(std::string_view type) {
+  constexpr std::string_view kOfTexts[] = {"char", "clob", "text", "blob"};
+  return !type.empty() && type_of(type).kob_type == GX_STRING_TYPE &&
+         std::ranges::none_of(kOfTexts, [&](auto word) { return has_letters_of(type, word); });
+}
 
 // The file in which SQLite finds the table, or makes it.
 std::string schema_of(Session& s, const DefinedTable& table) {
@@ -108,15 +127,41 @@ bool counts(const DefinedTable& table, const DefinedColumn& column,
          is_same_word(key[0], unquoted(column.name)) && !has_word(table.options, "WITHOUT");
 }
 
+// And no "ON DELETE SET NULL".
+bool says_not_null(std::string_view constraints) {
+  bool is_behind_not = false;
+  for (Tokens token(constraints); token; token.skip()) {
+    if (is_behind_not && token.is("NULL")) return true;
+    is_behind_not = token.is("NOT");
+  }
+  return false;
+}
+
 // No number comes again, also when its row has gone.
 void count_on(const DefinedColumn& column, SqlEdits* edits) {
-  edits->replace(column.type, "INTEGER");
+  const bool is_long = meant_by(column.type).kob_type == GX_INT64_TYPE;
+  edits->replace(column.type, is_long ? std::string("INTEGER CONSTRAINT ") + kLongKey : "INTEGER");
   Tokens token(column.constraints);
   while (token && !token.is("PRIMARY")) token.skip();
   token.next();
   if (token.is("KEY"))
     edits->surround(column.constraints.substr(token.begin(), token.end() - token.begin()), "",
                     " AUTOINCREMENT");
+}
+
+// Is the column compared as a key is, by itself or among others?
+bool is_compared(const DefinedTable& table, const DefinedColumn& column) {
+  constexpr std::string_view kWords[] = {"PRIMARY", "UNIQUE", "REFERENCES", "FOREIGN"};
+  const auto says = [&](std::string_view constraints) {
+    return std::ranges::any_of(kWords, [&](auto word) { return has_word(constraints, word); });
+  };
+  const auto names_it = [&](std::string_view constraint) {
+    bool is_it = false;
+    for (Tokens token(constraint); token; token.next())
+      is_it |= is_same_word(unquoted(*token), unquoted(column.name));
+    return is_it && says(constraint);
+  };
+  return says(column.constraints) || std::ranges::any_of(table.constraints, names_it);
 }
 
 // --- References ---------------------------------------------------------------------------------
@@ -169,20 +214,112 @@ bool refers_to_others(Session& s, const std::string& schema, const DefinedTable&
   return type_of(declared).kob_type != meant.kob_type || is_same_word(declared, "uuid");
 }
 
-// "total numeric(12,2) GENERATED ALWAYS AS (net * 1.19) STORED"
-void round_computed(std::string_view constraints, const NumberType& numbers, SqlEdits* edits) {
+// --- Computed values ----------------------------------------------------------------------------
+
+// "(n * 2)" behind such a word; or empty.
+std::string_view parentheses_behind(std::string_view word, std::string_view constraints) {
   Tokens token(constraints);
-  while (token && !token.is("AS")) token.skip();
+  while (token && !token.is(word)) token.skip();
   token.next();
-  if (*token != "(" || !numbers.is_rounded()) return;
+  if (*token != "(") return {};
   const size_t begin = token.begin();
   token.skip();
-  const size_t end = std::min(token.begin(), constraints.size());
-  edits->surround(constraints.substr(begin, end - begin), "(round((",
-                  behind_rounded(numbers) + ")");
+  return constraints.substr(begin, std::min(token.begin(), constraints.size()) - begin);
+}
+
+// The text or number that is all of it, "('2021-01-31')"; or empty.
+std::string_view constant_in(std::string_view parentheses) {
+  if (parentheses.size() < 2) return {};
+  const std::string_view inner = parentheses.substr(1, parentheses.size() - 2);
+  Tokens token(inner);
+  if (*token == "-") token.next();
+  const size_t length = length_of_number(inner.substr(std::min(token.begin(), inner.size()))),
+               end = (*token).starts_with('\'') ? token.end()
+                     : length                   ? token.begin() + length
+                                                : 0;
+  while (token && token.begin() < end) token.next();
+  return end && !token ? inner : "";
+}
+
+// What stands around a computed value, so that a column of the type holds it as one that is
+// written.
+std::pair<std::string, std::string> fitting(const DeclaredType& type, const NumberType& numbers) {
+  if (numbers.is_rounded()) return {"(round((", behind_rounded(numbers) + ")"};
+  if (holds_whole_numbers(type.kob_type)) return {"(CAST(round", " AS integer))"};
+  if (has_letters(type.kob_type)) return {"(CAST(", " AS text))"};
+  if (type.kob_type != GX_DATE_TYPE) return {};
+  if (type.size == GX_SIZE_DATE_ONLY) return {"(julianday(date", "))"};
+  if (type.size != GX_SIZE_TIME_ONLY) return {};
+  return {"(julianday('1899-12-30 ' || strftime('%H:%M:%f', ", ")))"};
+}
+
+// Is it computed of such columns alone, and by nothing that gives another type?
+bool is_of_its_type(const DefinedTable& table, std::string_view computed, int32_t type) {
+  const bool is_whole = holds_whole_numbers(type);
+  const auto fits = [&](std::string_view word) {
+    const std::string name = unquoted(word);
+    const auto column = std::ranges::find_if(table.columns, [&](const DefinedColumn& one) {
+      return is_same_word(unquoted(one.name), name);
+    });
+    if (column == table.columns.end())
+      return is_whole ? word.find_first_not_of("0123456789+-*()") == word.npos
+                      : !names_date(word) && word != ":" && !is_same_word(word, "EXTRACT");
+    const int32_t held = type_of(column->type).kob_type;
+    return is_whole ? holds_whole_numbers(held)
+                    : has_letters(held) && !names_date(*Tokens(column->type));
+  };
+  for (Tokens token(computed); token; token.next())
+    if (!fits(*token)) return false;
+  return true;
+}
+
+// "total numeric(12,2) GENERATED ALWAYS AS (net * 1.19) STORED", and "DEFAULT (7 / 2.0)": SQLite
+// keeps these as they come, and nobody could read a fraction in a column of whole numbers, or one
+// that is too large for it.
+void fit_computed(const DefinedTable& table, const DefinedColumn& column,
+                  std::string_view declaration, SqlEdits* edits) {
+  const DeclaredType type = type_of(declaration);
+  const NumberType numbers = numbers_in(declaration);
+  if (column.type.empty()) return;  // which goes by its values
+  const auto [before, behind] = fitting(type, numbers);
+  const std::string_view generated = parentheses_behind("AS", column.constraints),
+                         given = parentheses_behind("DEFAULT", column.constraints);
+  // "DEFAULT (1.5)" is 1.5, which a column can have that is added later.
+  if (const std::string_view constant = constant_in(given); !constant.empty())
+    edits->replace(given, std::string(constant));
+  else if (!given.empty() && !before.empty() && !has_letters(type.kob_type))
+    edits->surround(given, before, behind);
+  if (before.empty()) return;
+
+  std::string limit;
+  if (numbers.is_rounded()) {
+    limit = "abs(" + std::string(column.name) + ") < 1e" +
+            std::to_string(numbers.digits - numbers.behind_point);
+  } else if (type.kob_type == GX_INT16_TYPE || type.kob_type == GX_INT32_TYPE) {
+    const WholeNumbers all = numbers_of(type.kob_type);
+    limit = std::string(column.name) + " BETWEEN " + std::to_string(all.least) + " AND " +
+            std::to_string(all.most);
+  }
+  if (!limit.empty() && !generated.empty())
+    edits->surround(column.constraints, "", " CHECK (" + limit + ")");
+  const bool fits = !numbers.is_rounded() && is_of_its_type(table, generated, type.kob_type);
+  if (!generated.empty() && !fits) edits->surround(generated, before, behind);
 }
 
 }  // namespace
+
+std::string why_no_type(std::string_view type) {
+  const std::string given(type);
+  Tokens word(type);
+  if (type.ends_with("[]") || word.is("ARRAY"))
+    return "a column can't hold lists, as " + given + " says";
+  if (word.is("interval")) return "there is no type interval: write integer, and days or seconds";
+  if (word.is("money")) return "there is no type money: write numeric(12, 2)";
+  if (word.is("bit")) return "there is no type bit: write varchar";
+  if (is_serial(*word))  // which is left where nothing counts
+    return given + " counts in the key of a table alone: write PRIMARY KEY behind it";
+  return "";
+}
 
 std::string declare_types(Session& s, const std::string& sql) {
   const DefinedTable table = defined_table(sql);
@@ -199,19 +336,26 @@ std::string declare_types(Session& s, const std::string& sql) {
       continue;
     }
     // SQLite lets any number of rows have NULL for a key, and nobody would find them again.
-    if ((is_in_key || is_serial(column.type)) && !has_word(column.constraints, "NULL"))
+    if (!why_no_type(column.type).empty()) continue;
+    if (is_in_key && !says_not_null(column.constraints))
       edits.surround(column.type.empty() ? column.name : column.type, "", " NOT NULL");
     if (const std::string numeric = rounded_type(column.type); !numeric.empty()) {
       edits.replace(column.type, numeric);
-      round_computed(column.constraints, numbers_in(numeric), &edits);
+      fit_computed(table, column, numeric, &edits);
       continue;
     }
     const GX_COLUMN_DEF meant = meant_by(column.type);
+    if (!meant.kob_type && needs_texts(column.type)) edits.surround(column.type, "", " text");
+    if (is_padded(column.type) && !has_word(column.constraints, "COLLATE"))
+      edits.surround(column.type, "", " COLLATE RTRIM");
+    if (!meant.kob_type) fit_computed(table, column, column.type, &edits);
     if (!meant.kob_type || refers_to_others(s, schema, table, column, meant)) continue;
-    const std::string type = declaration_of(meant);
+    const bool is_key = meant.kob_type == GX_TIMESTAMP_TZ && is_compared(table, column);
+    const std::string type = is_key ? kMomentsInUtc : declaration_of(meant);
     // Whoever names a collation means that one.
     const size_t end = has_word(column.constraints, "COLLATE") ? type.find(" COLLATE") : type.npos;
     edits.replace(column.type, type.substr(0, end));
+    fit_computed(table, column, type, &edits);
   }
   return edits.empty() ? sql : edits.text();
 }
@@ -224,7 +368,8 @@ std::optional<std::string> held_constant(const DeclaredType& column, std::u16str
     case GX_DATE_TYPE:
       return held_default(value, column.size);
     case GX_TIMESTAMP_TZ:
-      if (const auto moment = held_moment(to_utf8(value))) return "'" + to_utf8(*moment) + "'";
+      if (const auto moment = held_moment(to_utf8(value), column.size))
+        return "'" + to_utf8(*moment) + "'";
       return std::nullopt;
     case GX_UUID_TYPE:
       if (const std::string uuid = uuid_in(to_utf8(value)); !uuid.empty()) return "'" + uuid + "'";
@@ -237,9 +382,16 @@ std::optional<std::string> held_constant(const DeclaredType& column, std::u16str
 }  // namespace
 
 Wording word_default(std::string_view declaration, std::string_view value) {
-  const DeclaredType column = type_of(declaration);
+  DeclaredType column = type_of(declaration);
+  if (is_same_word(declaration, kMomentsInUtc)) column.size = kInUtc;
   Wording wording;
-  if (is_rounded(declaration) && value.find_first_of("'-.0123456789") == 0) {
+  const bool has_digits = value.find_first_not_of("-.0123456789") == value.npos;
+  if (has_letters(column.kob_type) && has_digits) {  // all of them: 1.50 is no 1.5 there
+    wording.sql = "'" + std::string(value) + "'";
+    return wording;
+  }
+  if ((is_rounded(declaration) || column.kob_type == GX_FLOAT32_TYPE) &&
+      value.find_first_of("'-.0123456789") == 0) {
     const NewNumber number = new_number(unquoted(value), numbers_in(declaration));
     wording.sql = literal_of(number);
     if (!number.why.empty()) wording.refused = {kWrongSql, from_utf8(number.why)};

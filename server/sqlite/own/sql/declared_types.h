@@ -25,6 +25,9 @@ namespace kob::store {
 // A statement of a client as SQLite is to have it: CREATE TABLE and ALTER TABLE ... ADD with other
 // types, any other as it is.
 std::string declare_types(Session& s, const std::string& sql);
+// Why no new column can have a type; empty for one that it can have. SQLite would take "interval"
+// for numbers, since it has "int" in it.
+std::string why_no_type(std::string_view type);
 // The default of a column that is declared so, as it holds its values; refused for a constant that
 // it can't hold. `value` stands behind DEFAULT without parentheses.
 Wording word_default(std::string_view declaration, std::string_view value);

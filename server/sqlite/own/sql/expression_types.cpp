@@ -14,7 +14,9 @@
 #include "own/database/searched_table.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_definitions.h"
+#include "own/sql/sql_edits.h"
 #include "own/sql/standard_forms.h"
+#include "own/tables/table_definition.h"
 #include "own/tables/view_expressions.h"
 #include "own/tables/whole_numbers.h"
 #include "server/store/database/sql_tokens.h"
@@ -225,28 +227,28 @@ constexpr NamedRule kFunctionRules[] = {
     {"atan", kFloat64},
     {"atan2", kFloat64},
     {"atanh", kFloat64},
-    {"ceil", kFloat64},
-    {"ceiling", kFloat64},
+    {"ceil", {RuleWay::kFraction}},
+    {"ceiling", {RuleWay::kFraction}},
     {"cos", kFloat64},
     {"cosh", kFloat64},
     {"degrees", kFloat64},
-    {"exp", kFloat64},
-    {"floor", kFloat64},
-    {"ln", kFloat64},
+    {"exp", {RuleWay::kFraction}},
+    {"floor", {RuleWay::kFraction}},
+    {"ln", {RuleWay::kFraction}},
     {"log", kFloat64},
     {"log10", kFloat64},
     {"log2", kFloat64},
     {"pi", kFloat64},
-    {"pow", kFloat64},
-    {"power", kFloat64},
+    {"pow", {RuleWay::kFraction}},
+    {"power", {RuleWay::kFraction}},
     {"radians", kFloat64},
-    {"sign", kFloat64},
+    {"sign", {RuleWay::kFraction}},
     {"sin", kFloat64},
     {"sinh", kFloat64},
-    {"sqrt", kFloat64},
+    {"sqrt", {RuleWay::kFraction}},
     {"tan", kFloat64},
     {"tanh", kFloat64},
-    {"trunc", kFloat64},
+    {"trunc", {RuleWay::kFraction}},
     {"randomblob", kBlob},
     {"zeroblob", kBlob},
     // Those of the server.
@@ -255,6 +257,9 @@ constexpr NamedRule kFunctionRules[] = {
     {"kob_meets", kInt32},
     {"kob_remainder", kFloat64},
     {"kob_rounded", {RuleWay::kFirst}},
+
+    {"kob_number", {RuleWay::kFirst}},
+    {"kob_new_number", {RuleWay::kFirst}},
     {"kob_taken", kBlob},
     {"ST_IsEmpty", kInt32},
     {"ST_IsValid", kInt32},
@@ -390,8 +395,8 @@ TypeRule rule_of(const SqlExpression& e) {
 }
 
 // Those of its parts whose types decide.
-std::vector<const SqlExpression*> deciding(const SqlExpression& e, RuleWay way) {
-  std::vector<const SqlExpression*> parts;
+Expressions deciding(const SqlExpression& e, RuleWay way) {
+  Expressions parts;
   for (size_t i = 0; i < e.parts.size(); ++i) {
     // What is compared, WHEN, THEN, WHEN, THEN, ..., ELSE.
     const bool is_result = i > 0 && (i % 2 == 0 || i + 1 == e.parts.size());
@@ -499,22 +504,21 @@ DeclaredType beside_texts_of_dates(const SqlExpression& e) {
 }
 
 // "coalesce(amount, '0')", see numbers_beside_texts.h.
-void let_be_numbers(const std::vector<const SqlExpression*>& parts,
-                    std::vector<DeclaredType>* types) {
+void let_be_numbers(const Expressions& parts, std::vector<DeclaredType>* types) {
   const auto is_number = [](const DeclaredType& type) { return holds_numbers(type.kob_type); };
   if (std::ranges::none_of(*types, is_number)) return;
   std::vector<DeclaredType> without = *types;
   for (size_t i = 0; i < parts.size(); ++i) {
     const bool is_text_of_one =
         parts[i]->kind == Kind::kText && DecimalNumber::read(unquoted(parts[i]->word));
-    if (is_text_of_one) without[i] = kNothing;
+    const bool is_bound = parts[i]->kind == Kind::kMarker && has_letters(without[i].kob_type);
+    if (is_text_of_one || is_bound) without[i] = kNothing;
     if (without[i].kob_type && !is_number(without[i])) return;
   }
   *types = std::move(without);
 }
 
-void let_be_dates(const std::vector<const SqlExpression*>& parts,
-                  std::vector<DeclaredType>* types) {
+void let_be_dates(const Expressions& parts, std::vector<DeclaredType>* types) {
   const auto is_other = [](const DeclaredType& type) {
     return type.kob_type && !is_held_as_text(type);
   };
@@ -668,8 +672,8 @@ DeclaredType date_of_cast(const SqlExpression& e) {
   return {word ? GX_TIMESTAMP_TZ : GX_DATE_TYPE, 0};
 }
 
-std::vector<const SqlExpression*> choices(const SqlExpression& e) {
-  std::vector<const SqlExpression*> found;
+Expressions choices(const SqlExpression& e) {
+  Expressions found;
   if (e.kind == Kind::kCase) {
     for (size_t i = 2; i < e.parts.size(); i += 2) found.push_back(&e.parts[i]);
     if (e.parts.size() % 2 == 0) found.push_back(&e.parts.back());
@@ -692,7 +696,7 @@ static bool formats_texts(std::string_view format) {
   return true;
 }
 
-std::vector<const SqlExpression*> texts_for(const SqlExpression& function) {
+Expressions texts_for(const SqlExpression& function) {
   constexpr std::string_view kOfTexts[] = {"substr",
                                            "substring",
                                            "replace",
@@ -720,7 +724,7 @@ std::vector<const SqlExpression*> texts_for(const SqlExpression& function) {
   // Behind a date they want to know how it is changed: datetime(day, hour).
   constexpr std::string_view kOfDates[] = {"date", "time", "datetime", "julianday", "unixepoch"};
   const auto is = [&](std::string_view name) { return is_same_word(function.word, name); };
-  std::vector<const SqlExpression*> found;
+  Expressions found;
   if (function.kind != Kind::kFunction || function.parts.empty()) return found;
   size_t first = std::ranges::any_of(kOfTexts, is)   ? 0
                  : std::ranges::any_of(kOfDates, is) ? 1
@@ -831,11 +835,13 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
     return text_of_date(is_same_word(e.word, "CURRENT_TIMESTAMP") ? kMeansMoment
                         : is_same_word(e.word, "datetime")        ? kMeansDate
                                                                   : kMeansDay);
+  if (is_function(e, "kob_quotient") || is_function(e, "kob_remainder"))
+    return numeric_with(kAnyDigits);
   const TypeRule rule = rule_of(e);
   if (e.kind == Kind::kNumber && rule.type == GX_FLOAT64_TYPE)
     return numeric_with(digits_in(e.word));
   if (rule.way == RuleWay::kFixed) return roomy(rule.type);
-  const std::vector<const SqlExpression*> parts = deciding(e, rule.way);
+  const Expressions parts = deciding(e, rule.way);
   std::vector<DeclaredType> types;
   for (const SqlExpression* part : parts) types.push_back(of(*part));
   if (rule.way == RuleWay::kCounted) {
@@ -850,10 +856,16 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
     if (!types[i].kob_type && parts[i]->kind != Kind::kConstant) return numeric_with(kAnyDigits);
   if (e.is("*")) return numeric_with(digits_behind(types[0]) + digits_behind(types[1]));
   if (e.is("/")) return numeric_with(kAnyDigits);
-  if (is_function(e, "round"))
-    return holds_whole_numbers(types[0].kob_type) && types.size() == 1
-               ? roomy(GX_FLOAT64_TYPE)
-               : numeric_with(digits_of_round(e));
+  const auto is_one_of = [&](std::initializer_list<std::string_view> all) {
+    return std::ranges::any_of(all, [&](std::string_view name) { return is_function(e, name); });
+  };
+  const bool is_cut = is_one_of({"floor", "ceil", "ceiling", "trunc"}),
+             is_rounded = is_cut || is_function(e, "round"),
+             has_any_digits = is_one_of({"power", "pow", "sqrt", "sign", "exp", "ln"});
+  if ((is_rounded || has_any_digits) && holds_whole_numbers(types[0].kob_type) && types.size() == 1)
+    return roomy(GX_FLOAT64_TYPE);
+  if (has_any_digits) return numeric_with(kAnyDigits);
+  if (is_rounded) return numeric_with(is_cut ? 0 : digits_of_round(e));
   const bool keeps_type = is_function(e, "coalesce") || is_function(e, "nullif");
   return e.kind == Kind::kFunction && !keeps_type ? any_numeric(type) : type;
 }
@@ -884,8 +896,10 @@ auto ExpressionTypes::Known::of(const SqlQuery& query) -> const Columns& {
     if (i == 0) columns = std::move(more);
     for (size_t j = 0; i > 0 && j < std::min(columns.size(), more.size()); ++j) {
       std::vector<DeclaredType> types = {columns[j].type, more[j].type};
-      if (columns[j].value && more[j].value)
+      if (columns[j].value && more[j].value) {
+        let_be_numbers({columns[j].value, more[j].value}, &types);
         let_be_dates({columns[j].value, more[j].value}, &types);
+      }
       if (types[0].kob_type != columns[j].type.kob_type) columns[j].value = more[j].value;
       columns[j].type = common(types[0], types[1]);
     }
@@ -1070,12 +1084,41 @@ auto ExpressionTypes::Known::columns_of(const SqlSelect& select, const SqlTable&
   return columns_of_view(table);
 }
 
+// The names in the text of a view mean what lies in its own file.
+static std::string with_schema(const std::string& query, const std::string& schema) {
+  const SqlStatement tree(query);
+  SqlEdits edits(query);
+  for (const SqlQuery* part : queries_of(tree))
+    for (const auto& select : part->selects)
+      for (const SqlTable& table : select->tables)
+        if (table.schema.empty() && table.arguments.empty() && !is_table_expression(table, part))
+          edits.surround(table.text, schema + ".", "");
+  return edits.text();
+}
+
+// As view_expression(), for one in an attached file.
+static std::string attached_view(Session& s, const FoundTable& view) {
+  const std::string schema = quoted(from_utf8(view.schema));
+  Statement made = s.database.prepare("SELECT sql FROM " + schema +
+                                      ".sqlite_schema WHERE type = 'view' AND name = ? COLLATE "
+                                      "NOCASE");
+  if (!made.ok() || !made.bind(1, std::string_view(view.name)).step()) return {};
+  const std::string query = with_schema(query_of_view(made.bytes(0)), schema);
+  std::string columns;
+  const Statement all = s.database.prepare("SELECT * FROM " + quoted(view));
+  for (int i = 0; all.ok() && i < all.num_columns(); ++i)
+    add_to(columns, quoted(all.column_name(i)));
+  return columns.empty() ? "" : " (" + columns + ") AS (" + query + "\n)";
+}
+
 auto ExpressionTypes::Known::columns_of_view(const SqlTable& table) -> std::optional<Columns> {
   const bool is_temporary = is_same_word(unquoted(table.schema), "temp");
-  const std::u16string name = table_in_sql(is_temporary ? "" : table.schema, table.name);
+  const std::u16string of_store = table_in_sql(is_temporary ? "" : table.schema, table.name),
+                       name = of_store.empty() ? from_utf8(table.text) : of_store;
   if (const auto found = views->find(name); found != views->end())
     return found->second.empty() ? std::nullopt : std::optional(found->second);
-  const std::string view = name.empty() ? "" : view_expression(s, name);
+  const std::string view =
+      of_store.empty() ? attached_view(s, name_of(table)) : view_expression(s, of_store);
   if (view.empty()) return std::nullopt;
   const std::string sql = "WITH kob_view" + view + " SELECT * FROM kob_view";
   const SqlStatement shown(sql);

@@ -34,6 +34,8 @@
 
 namespace kob::store {
 
+using Expressions = std::vector<const SqlExpression*>;
+
 class ExpressionTypes {
  public:
   // Of a statement that stays. `markers` has the types of the bound values, the first one's first;
@@ -101,9 +103,9 @@ int32_t size_of_date_text(std::string_view declaration);
 DeclaredType date_of_cast(const SqlExpression& expression);
 
 // What may be the value of a CASE, or of a function that chooses one of its arguments.
-std::vector<const SqlExpression*> choices(const SqlExpression& expression);
+Expressions choices(const SqlExpression& expression);
 // The arguments that a function takes for texts, whatever they are.
-std::vector<const SqlExpression*> texts_for(const SqlExpression& function);
+Expressions texts_for(const SqlExpression& function);
 
 // SQLite complains that there is no such table when it is first asked for one with a column of each
 // type. Adds that; false for another complaint.

@@ -38,6 +38,7 @@ class Fractions {
   void write_digits(const SqlExpression& e);
   void cast(const SqlExpression& e);
   void keep_rest(const SqlExpression& e);
+  void shorten(const SqlExpression& quotient, const DeclaredType& type);
   bool is_real(const SqlExpression& e);
 
   const SqlStatement statement_;
@@ -61,7 +62,10 @@ void Fractions::round_sum(const SqlExpression& e) {
   if (digits && *digits > 0)
     edits_.surround(e.text, is_kept_ ? "round(" : "kob_rounded(",
                     ", " + std::to_string(*digits) + ")");
-  if (is_part || digits)
+  const DeclaredType type = types_.of(e);
+  const bool has_any_digits = !digits && !is_part && !has_sign && is_numeric(type);
+  if (has_any_digits) shorten(e, type);  // "n / 100 * 100"
+  if ((is_part || digits || has_any_digits) && !e.is_distinct)
     for (const SqlExpression& part : e.parts)
       if (is_sum(part)) parts_.insert(&part);
 }
@@ -71,12 +75,27 @@ void Fractions::look_at(const SqlExpression& e) {
     for (const SqlExpression& part : e.parts) write_digits(part);
   if (e.kind == Kind::kCast) return cast(e);
   if (is_sum(e)) return round_sum(e);
+  const auto is_function = [&](std::string_view name) {
+    return e.kind == Kind::kFunction && is_same_word(e.word, name);
+  };
+  if (is_function("avg") && e.parts.size() == 1) return shorten(e, types_.of(e.parts[0]));
+  if (is_function("round") && !is_kept_ && e.parts.size() == 2 && e.parts[1].is("-"))
+    return edits_.replace(e.word, "kob_rounded");  // to tens, which SQLite doesn't know
+  if (is_function("mod") && e.parts.size() == 2) return keep_rest(e);
   if (!(e.is("/") || e.is("%")) || e.parts.size() != 2) return;
   const DeclaredType type = types_.of(e);
+  if (e.is("/")) shorten(e, type);
   if (type.kob_type != GX_FLOAT64_TYPE || is_number_of_text(type)) return;
-  if (e.is("%") && is_numeric(type)) return keep_rest(e);
+  if (e.is("%")) return keep_rest(e);
   if (e.is("/") && !is_real(e.parts[0]) && !is_real(e.parts[1]))
     edits_.surround(e.parts[0].text, "CAST(", " AS real)");
+}
+
+// A third of 0.60 is 0.2, of which a double may be the next one. A view shows all digits, since
+// nobody can tell which of them are wanted.
+void Fractions::shorten(const SqlExpression& quotient, const DeclaredType& type) {
+  if (!is_numeric(type) || statement_.makes_view()) return;
+  edits_.surround(quotient.text, is_kept_ ? "round(" : "kob_quotient(", is_kept_ ? ", 12)" : ")");
 }
 
 // Has it a point, whatever its value is?
@@ -99,11 +118,15 @@ void Fractions::keep_rest(const SqlExpression& e) {
   const std::string_view all(number.text.data(),
                              by.text.data() + by.text.size() - number.text.data()),
       sign(behind_number, by.text.data() - behind_number);
-  if (!is_kept_) {
+  const bool is_whole = holds_whole_numbers(types_.of(e).kob_type);
+  if (e.kind == Kind::kFunction)  // mod(amount, 1)
+    edits_.replace(e.word, is_kept_ || is_whole ? "" : "kob_remainder");
+  else if (!is_kept_)
     edits_.surround(all, "kob_remainder(", ")");
-    return edits_.replace(sign, ", ");
-  }
+  if (is_whole) return edits_.replace(sign, " % ");
+  if (!is_kept_) return edits_.replace(sign, ", ");
   // Both in millionths, which are whole.
+  if (e.kind == Kind::kFunction) edits_.replace(sign, " % ");
   edits_.surround(all, "(", " / 1000000.0)");
   for (const SqlExpression& part : e.parts)
     edits_.surround(part.text, "CAST(round((", ") * 1000000) AS integer)");
@@ -111,12 +134,15 @@ void Fractions::keep_rest(const SqlExpression& e) {
 
 // As a text 5 is "5.00", and not "5.0".
 void Fractions::write_digits(const SqlExpression& e) {
+  if (types_.of(e).kob_type == GX_FLOAT32_TYPE && !is_kept_)
+    return edits_.surround(e.text, "kob_real_text(", ")");
   const std::optional<int32_t> digits = digits_behind_point(types_.of(e));
   const bool is_whole_column = e.kind == Kind::kName && digits == 0;
-  if (!digits || is_whole_column || e.kind == Kind::kNumber) return;
+  if (!digits || is_whole_column) return;
+  if (e.kind == Kind::kNumber) return edits_.replace(e.text, "'" + std::string(e.text) + "'");
   const std::string count = std::to_string(*digits);
   if (!is_kept_) return edits_.surround(e.text, "kob_amount(", ", " + count + ")");
-  if (e.kind == Kind::kName)
+  if (e.kind != Kind::kSelect)
     edits_.surround(
         e.text,
         "CASE WHEN " + std::string(e.text) + " IS NOT NULL THEN printf('%." + count + "f', ",
@@ -159,25 +185,33 @@ Signs signs_in(std::string_view sql) {
   }
   if (has_letters_of(sql, "numeric(") || has_letters_of(sql, "decimal("))
     return Signs::kOfQuotients;
-  return has_letters_of(sql, "sum(") || has_letters_of(sql, "cast(") ? Signs::kOfSums : found;
+  const bool has_sum =
+      has_letters_of(sql, "sum(") || has_letters_of(sql, "avg(") || has_letters_of(sql, "cast(");
+  return has_sum ? Signs::kOfSums : found;
 }
 
-bool has_amounts(Session& s, const FoundTable& table) {
-  return !is_sqlites(table.name) && !is_servers(table.name) &&
-         std::ranges::any_of(written_columns(s, table),
-                             [](const auto& column) { return column.behind_point > 0; });
+// "1.15 * 100", which is 115: numbers that stand in the text are "numeric", too.
+bool has_decimal(std::string_view sql) {
+  const auto is_digit = [&](size_t at) {
+    return at < sql.size() && sql[at] >= '0' && sql[at] <= '9';
+  };
+  for (size_t at = sql.find('.'); at < sql.size(); at = sql.find('.', at + 1))
+    if (is_digit(at + 1) && (at == 0 || is_digit(at - 1) || sql[at - 1] == ' ')) return true;
+  return false;
 }
 
 }  // namespace
 
 std::string with_fractions(Session& s, std::string_view sql, const Prepared& statement) {
   const Signs signs = signs_in(sql);
-  const auto may_round = [&](const FoundTable& table) { return has_amounts(s, table); };
+  const auto may_round = [&](const FoundTable& table) {
+    return !is_sqlites(table.name) && !is_servers(table.name) && has_amounts(s, table);
+  };
   // SQLite looks at the tables of a view only when it is read.
   const bool needs_look =
       signs == Signs::kOfQuotients ||
-      (signs == Signs::kOfSums &&
-       (statement.changes_everything || std::ranges::any_of(statement.tables, may_round)));
+      (signs == Signs::kOfSums && (statement.changes_everything || has_decimal(sql) ||
+                                   std::ranges::any_of(statement.tables, may_round)));
   return needs_look ? Fractions(s, sql, false, {}).text() : "";
 }
 

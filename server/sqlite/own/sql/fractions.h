@@ -2,6 +2,7 @@
 // the whole number 5, and 0.1 + 0.2 is a bit more than 0.3:
 //
 //   amount / 2                      CAST(amount AS real) / 2
+//   avg(amount) = 0.2               kob_quotient(avg(amount)) = 0.2
 //   net + tax = gross               kob_rounded(net + tax, 2) = gross
 //   HAVING sum(amount) <> 0         HAVING kob_rounded(sum(amount), 2) <> 0
 //   'EUR ' || amount                'EUR ' || kob_amount(amount, 2)

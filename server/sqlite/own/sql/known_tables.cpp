@@ -5,10 +5,12 @@
 #include <utility>
 
 #include "own/database/columns.h"
+#include "own/database/dates.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/sql_tree.h"
 #include "own/tables/whole_numbers.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
@@ -66,6 +68,13 @@ bool holds_uuids(int32_t type, std::string_view declaration) {
   return type == GX_UUID_TYPE && !is_same_word(declaration, "uuid");
 }
 
+bool is_padded(std::string_view declaration) {
+  Tokens word(declaration);
+  const bool is_it = word.is("char") || word.is("character") || word.is("bpchar");
+  word.next();
+  return is_it && !word.is("varying");
+}
+
 FoundTable name_of(const SqlTable& table) {
   return {unquoted(table.schema), unquoted(table.name)};
 }
@@ -109,7 +118,9 @@ static TablesWithDates::Written taken_by(const DeclaredColumn& column) {
   TablesWithDates::Written written{column.name, type.kob_type, type.size};
   if (type.kob_type == GX_UUID_TYPE && !holds_uuids(type.kob_type, column.declaration))
     written.kob_type = 0;
-  if (has_letters(type.kob_type)) written.size = size_of_date_text(column.declaration);
+  if (is_same_word(column.declaration, kMomentsInUtc)) written.size = kInUtc;
+  if (has_letters(type.kob_type))
+    written.size = is_padded(column.declaration) ? kPadded : size_of_date_text(column.declaration);
   return written;
 }
 
@@ -148,6 +159,17 @@ const std::vector<TablesWithDates::Written>& written_columns(Session& s, const F
   return found->second;
 }
 
+bool has_amounts(Session& s, const FoundTable& table) {
+  const auto [found, is_new] = s.dates->with_amounts.try_emplace(table);
+  if (is_new)
+    found->second =
+        std::ranges::any_of(declared_columns(s, table, true), [](const DeclaredColumn& column) {
+          const NumberType numbers = numbers_in(column.declaration);
+          return numbers.behind_point > 0 || numbers.kob_type == GX_FLOAT32_TYPE;
+        });
+  return found->second;
+}
+
 // What others do to tables is noticed before each definition (Results::schema). What this session
 // is about to do is looked for until it is done.
 void forget_old_tables(Session& s, const Prepared& statement) {
@@ -161,7 +183,7 @@ void forget_old_tables(Session& s, const Prepared& statement) {
     is_old |= has_changed;
     known.may_change = statement.changes_everything || !has_changed;
   }
-  if (is_old) known.tables.clear(), known.written.clear();
+  if (is_old) known.tables.clear(), known.written.clear(), known.with_amounts.clear();
 }
 
 }  // namespace kob::store

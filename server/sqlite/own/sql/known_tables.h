@@ -21,6 +21,11 @@ namespace kob::store {
 class Session;
 struct SqlTable;
 
+// The `size` of a text in a column of "char(3)", where blanks at the end say nothing: they are not
+// kept.
+inline constexpr int32_t kPadded = 1;
+bool is_padded(std::string_view declaration);
+
 struct TablesWithDates {
   struct Column {
     std::string name;
@@ -38,11 +43,13 @@ struct TablesWithDates {
     std::string name;
     int32_t kob_type = 0, size = 0;
     int32_t behind_point = 0;  // of numbers, whose `size` are their digits (numbers_in_sql.h)
+
     NumberType numbers() const { return {kob_type, size, behind_point}; }
   };
   std::map<FoundTable, std::vector<Written>> written;
-  bool is_at_work = false;  // what is prepared meanwhile needs no look
-  bool is_clients = false;  // what is prepared now is a client's own text
+  std::map<FoundTable, bool> with_amounts;  // see has_amounts()
+  bool is_at_work = false;                  // what is prepared meanwhile needs no look
+  bool is_clients = false;                  // what is prepared now is a client's own text
 };
 
 // Columns that are declared as "uuid" alone hold texts as they come (own/database/columns.cpp).
@@ -52,6 +59,9 @@ bool holds_uuids(int32_t type, std::string_view declaration);
 const TablesWithDates::Columns& dates_of(Session& s, const FoundTable& table);
 // What clients can write into a table: dates, UUIDs, numbers, and texts that dates may become.
 const std::vector<TablesWithDates::Written>& written_columns(Session& s, const FoundTable& table);
+// Has it numbers whose texts have other digits than SQLite gives them, "numeric(12,2)" or "real"?
+// Also where it computes them.
+bool has_amounts(Session& s, const FoundTable& table);
 // Forgets what may be otherwise by now, before a statement is worded.
 void forget_old_tables(Session& s, const Prepared& statement);
 

@@ -29,7 +29,8 @@ void DatedStatement::wrap(const SqlExpression& e, Dated to, Use what) {
   if (to.is_uuid() && !is_kept_)
     return surround(e.text, what == Use::kWriting ? "kob_new_uuid(" : "kob_uuid(", ")");
   const bool becomes_moment = to.is_moment() && what == Use::kWriting && !is_kept_;
-  if (becomes_moment) surround(e.text, "kob_new_moment(", ")");
+  if (becomes_moment)
+    surround(e.text, to.size == kInUtc ? "kob_utc_moment(" : "kob_new_moment(", ")");
   // The text has no milliseconds: what was written just now would be later.
   const bool is_now = e.kind == Kind::kConstant && is_same_word(e.word, "CURRENT_TIMESTAMP");
   if (is_now && !to.is_half()) return surround(e.text, "coalesce(julianday('now'), ", ")");
@@ -57,8 +58,10 @@ void DatedStatement::wrap_kept(const SqlExpression& e, Dated to, Use what) {
                     kBehindUuid + refuse_others("a text that is no UUID"));
   }
   if (to.is_moment() && what == Use::kWriting)  // which keeps its zone
-    return surround(e.text, "coalesce(CASE WHEN julianday(" + value + ") IS NOT NULL THEN ",
-                    " END" + refuse_others("a text that is no date"));
+    return surround(e.text,
+                    "coalesce(CASE WHEN julianday(" + value + ") IS NOT NULL THEN " +
+                        (to.size == kInUtc ? kMomentOfDate : "("),
+                    ") END" + refuse_others("a text that is no date"));
   std::string before = "julianday(", behind = ")";
   if (to.size == GX_SIZE_TIME_ONLY)
     before += "'1899-12-30 ' || strftime('%H:%M:%f', ", behind += ")";
@@ -85,6 +88,7 @@ void DatedStatement::convert_cast(const SqlExpression& e) {
     const bool is_moment = dated(value).is_moment();
     surround(value.text, is_moment ? "kob_new_date(kob_utc(" : "kob_new_date(",
              (is_moment ? "), " : ", ") + std::to_string(to.size) + ")");
+    if (may_be_number(value)) surround(value.text, "kob_certain_date(", ")");
   } else if (has_letters(type_of(e.word).kob_type)) {
     convert_to_text(value);
   } else if (dated(e).is_moment()) {  // "t + INTERVAL '1 hour'"
@@ -222,6 +226,8 @@ void DatedStatement::convert(const SqlExpression& e, Dated to, Use what) {
     if (is.is_uuid() != to.is_uuid() && what == Use::kWriting)
       return refuse(std::string(e.text) +
                     (is.is_uuid() ? " is a UUID, and no date" : " is a date, and no UUID"));
+    if (what == Use::kWriting && is.size == GX_SIZE_DATE_ONLY && to.size == GX_SIZE_TIME_ONLY)
+      return refuse(std::string(e.text) + " is a day, and has no time");
     if (to.is_moment() && what == Use::kWriting) return wrap(e, to, what);
     // "coalesce(?, day)" may be a moment.
     const bool may_have_more =
@@ -276,7 +282,8 @@ void DatedStatement::convert_text(const SqlExpression& e, Dated to, Use what) {
   if (!texts_.insert(e.text.data()).second) return;
   const std::string text = unquoted(e.word);
   if (to.is_moment() && what == Use::kWriting) {
-    if (const auto moment = held_moment(text)) edits_.replace(e.text, "'" + to_utf8(*moment) + "'");
+    if (const auto moment = held_moment(text, to.size))
+      edits_.replace(e.text, "'" + to_utf8(*moment) + "'");
   } else if (const auto date = to.is_moment() ? moment_in(text) : date_in(text, to.size)) {
     // In the same words as within an index, which SQLite would not use else.
     edits_.replace(e.text, julian_day_in_sql(*date));

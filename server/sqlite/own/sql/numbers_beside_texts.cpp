@@ -13,7 +13,6 @@ namespace kob::store {
 namespace {
 
 using Kind = SqlExpression::Kind;
-using Expressions = std::vector<const SqlExpression*>;
 
 void add(const SqlExpression& e, Expressions* all) {
   if (e.kind != Kind::kList) return all->push_back(&e);
@@ -46,41 +45,96 @@ bool is_computed(const SqlExpression& e, ExpressionTypes& types) {
   return holds_numbers(types.of(e).kob_type);
 }
 
-// "coalesce(amount, '0')" and "nullif(n, '5')" have a number there: else its digits would be a text
-// among numbers, and be sorted behind all of them.
-void take_for_numbers(const SqlExpression& e, ExpressionTypes& types, SqlEdits* edits) {
-  const bool is_nullif = e.kind == Kind::kFunction && is_same_word(e.word, "nullif");
-  const Expressions all =
-      is_nullif && e.parts.size() == 2 ? Expressions{&e.parts[0], &e.parts[1]} : choices(e);
-  const auto is_text = [](const SqlExpression* one) { return one->kind == Kind::kText; };
+// Without a type what is bound may also be no number.
+void take_for_number(const SqlExpression& e, int32_t type, SqlEdits* edits) {
+  if (e.kind == Kind::kMarker)
+    return type ? edits->surround(e.text, "kob_new_number(", behind_new_number(type))
+                : edits->surround(e.text, "kob_number(", ")");
+  const NewNumber number = new_number(unquoted(e.word), GX_FLOAT64_TYPE);
+  if (number.why.empty()) edits->replace(e.text, literal_of(number));
+}
+
+// "coalesce(amount, '0')", "nullif(n, ?)" and "SELECT n ... EXCEPT SELECT '5'" have a number there:
+// else its digits would be a text among numbers, and be sorted behind all of them. `may_come`: each
+// may be the result, whose type is that of numbers.
+void take_for_numbers(const Expressions& all, bool may_come, ExpressionTypes& types,
+                      SqlEdits* edits) {
   const auto is_number = [&](const SqlExpression* one) {
-    return !is_text(one) && holds_numbers(types.of(*one).kob_type);
+    return !may_be_text(one) && holds_numbers(types.of(*one).kob_type);
   };
   const auto is_neither = [&](const SqlExpression* one) {
-    return !is_text(one) && !is_number(one) && types.of(*one).kob_type;
+    return !may_be_text(one) && !is_number(one) && types.of(*one).kob_type;
   };
-  if (std::ranges::none_of(all, is_text) || std::ranges::none_of(all, is_number) ||
+  if (std::ranges::none_of(all, may_be_text) || std::ranges::none_of(all, is_number) ||
       std::ranges::any_of(all, is_neither))
     return;
-  for (const SqlExpression* one : all) {
-    if (!is_text(one)) continue;
-    const NewNumber number = new_number(unquoted(one->word), GX_FLOAT64_TYPE);
-    if (number.why.empty()) edits->replace(one->text, literal_of(number));
+  const bool are_whole = std::ranges::all_of(all, [&](const SqlExpression* one) {
+    return !is_number(one) || holds_whole_numbers(types.of(*one).kob_type);
+  });
+  const int32_t type = !may_come ? 0 : are_whole ? GX_INT64_TYPE : GX_FLOAT64_TYPE;
+  for (const SqlExpression* one : all)
+    if (may_be_text(one)) take_for_number(*one, type, edits);
+}
+
+// Rows that come together.
+void unite(const SqlQuery& query, ExpressionTypes& types, SqlEdits* edits) {
+  if (query.selects.size() < 2) return;
+  const auto has_column = [](size_t i) {
+    return [i](const auto& select) { return i < select->items.size(); };
+  };
+  for (size_t i = 0; std::ranges::all_of(query.selects, has_column(i)); ++i) {
+    Expressions all;
+    for (const auto& select : query.selects) all.push_back(&select->items[i].value);
+    take_for_numbers(all, true, types, edits);
   }
+}
+
+// "? IN (n, 7)", where SQLite goes by what stands on the left.
+bool take_for_one_of(const SqlExpression& e, ExpressionTypes& types, SqlEdits* edits) {
+  if (!e.is("IN") || !may_be_text(&e.parts[0])) return false;
+  Expressions all;
+  add(e.parts[1], &all);
+  const auto is_number = [&](const SqlExpression* one) {
+    return !may_be_text(one) && holds_numbers(types.of(*one).kob_type);
+  };
+  if (std::ranges::any_of(all, is_number)) take_for_number(e.parts[0], 0, edits);
+  return true;
+}
+
+// "r = '0.1'", "r = ?" and "r IN (0.1, 0.5)", where r is a "real": of such values it has 32 bits,
+// as PostgreSQL compares them. Only "r = 0.1" is never true.
+bool shorten_reals(const SqlExpression& e, const Expressions& all, ExpressionTypes& types,
+                   SqlEdits* edits) {
+  const auto is_short = [&](const SqlExpression* one) {
+    return !may_be_text(one) && types.of(*one).kob_type == GX_FLOAT32_TYPE;
+  };
+  if (std::ranges::none_of(all, is_short)) return false;
+  for (const SqlExpression* one : all) {
+    const bool is_cast = one->kind == Kind::kCast && is_same_word(one->word, "real"),
+               is_listed = one->kind == Kind::kNumber && e.is("IN");
+    if (may_be_text(one) || is_cast || is_listed)
+      edits->surround(one->text, "kob_new_number(", behind_new_number(GX_FLOAT32_TYPE));
+  }
+  return true;
 }
 
 }  // namespace
 
 std::string with_numbers_beside_texts(Session& s, std::string_view sql,
                                       std::string_view rows_around) {
-  if (sql.find_first_of("'?") == sql.npos) return {};
+  const bool may_list = has_letters_of(sql, " in") || has_letters_of(sql, " real");
+  if (sql.find_first_of("'?") == sql.npos && !may_list) return {};
   const SqlStatement statement(explained(sql), rows_around);
   if (!statement.is_whole()) return {};
   ExpressionTypes types(s, statement);
   SqlEdits edits(sql);
   visit(statement, [&](const SqlExpression& e) {
-    take_for_numbers(e, types, &edits);
+    take_for_numbers(choices(e), true, types, &edits);
+    if (e.kind == Kind::kFunction && is_same_word(e.word, "nullif") && e.parts.size() == 2)
+      take_for_numbers({&e.parts[0], &e.parts[1]}, false, types, &edits);
+    if (take_for_one_of(e, types, &edits)) return;
     const Expressions all = compared(e);
+    if (shorten_reals(e, all, types, &edits)) return;
     // "n IN (1, ?)": a column knows it for all of them.
     const auto is_number = [](const SqlExpression* one) { return one->kind == Kind::kNumber; };
     const bool has_column = std::ranges::any_of(
@@ -90,6 +144,9 @@ std::string with_numbers_beside_texts(Session& s, std::string_view sql,
       if (is_computed(*part, types) && (!has_column || !is_number(part)))
         edits.surround(part->text, "CAST(", " AS numeric)");
   });
+  // Each row of VALUES that is written meets its column, and not the others.
+  for (const SqlQuery* query : queries_of(statement))
+    if (query != statement.source() || !query->selects[0]->is_row) unite(*query, types, &edits);
   if (edits.empty()) return {};
   for (const SqlQuery* query : queries_of(statement)) edits.keep_names(*query);
   return edits.text();

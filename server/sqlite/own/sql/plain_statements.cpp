@@ -27,13 +27,16 @@ bool takes_literal(std::string_view literal, const Written& column, std::string*
   const bool is_text = literal.starts_with('\'');
   // Also UUIDs that are held as they come.
   if (!column.kob_type) return is_text;
-  constexpr size_t kSureDigits = 15;  // of a number, which SQLite would make a text of
-  if (has_letters(column.kob_type))
-    return is_text || (!column.size && literal.size() <= kSureDigits);
+  // Of a number SQLite would make a text, which has fewer digits: "1.5" for 1.50.
+  constexpr size_t kSureDigits = 15;
+  const bool is_sure = literal.size() <= kSureDigits && literal.find('.') == literal.npos;
+  const bool has_blanks = column.size == kPadded && literal.ends_with(" '");
+  if (has_letters(column.kob_type)) return is_text ? !has_blanks : !column.size && is_sure;
   if (holds_numbers(column.kob_type)) {
     const NewNumber number = is_text ? new_number(unquoted(literal), column.numbers())
                                      : new_number(literal, column.numbers());
-    if (column.numbers().is_rounded()) *held = literal_of(number);
+    if (column.numbers().is_rounded() || column.kob_type == GX_FLOAT32_TYPE)
+      *held = literal_of(number);
     return number.why.empty();
   }
   if (!is_text) return false;
@@ -42,7 +45,7 @@ bool takes_literal(std::string_view literal, const Written& column, std::string*
   if (column.kob_type == GX_DATE_TYPE) {
     if (const auto day = new_date_in(text, column.size)) *held = digits_of(*day);
   } else if (column.kob_type == GX_TIMESTAMP_TZ) {
-    if (const auto moment = held_moment(text)) *held = in_quotes(to_utf8(*moment));
+    if (const auto moment = held_moment(text, column.size)) *held = in_quotes(to_utf8(*moment));
   } else if (column.kob_type == GX_UUID_TYPE) {
     if (const std::string uuid = uuid_in(text); !uuid.empty()) *held = in_quotes(uuid);
   }
@@ -208,13 +211,16 @@ bool PlainStatement::take_sets() {
 bool PlainStatement::take_condition() {
   if (!take("WHERE")) return take_end();
   const TablesWithDates::Columns& dates = dates_of(s_, table_);
-  constexpr std::string_view kArithmetic = "+-*(";
-  bool may_compute = false, may_have_text = false;  // see numbers_beside_texts.h
+  // What is computed may be "numeric", a text or a CAST.
+  constexpr std::string_view kArithmetic = "+-*/%|";
+  bool is_behind_name = false;  // where a parenthesis has arguments
   for (; token_; token_.next()) {
     const std::string_view word = *token_;
-    may_compute |= kArithmetic.find(word[0]) != kArithmetic.npos;
-    may_have_text |= word[0] == '\'' || word[0] == '?';
-    if (word == "/" || word == "%" || is_numeric(word)) return false;
+    if (kArithmetic.find(word[0]) != kArithmetic.npos || (word == "(" && is_behind_name))
+      return false;
+    constexpr std::string_view kBeforeLists[] = {"IN", "AND", "OR", "NOT", "BETWEEN"};
+    is_behind_name = is_of_number(word[0]) &&
+                     std::ranges::none_of(kBeforeLists, [&](auto one) { return token_.is(one); });
     const auto first = static_cast<unsigned char>(word[0]);
     const bool is_word = first >= 'A' || first == '"' || first == '\'';
     if (!is_word) continue;
@@ -224,7 +230,7 @@ bool PlainStatement::take_condition() {
     };
     if (std::ranges::any_of(dates, is_it)) return false;
   }
-  return !may_compute || !may_have_text;
+  return true;
 }
 
 }  // namespace

@@ -131,17 +131,35 @@ std::string_view rest_of(std::string_view sql, size_t begin) {
   return rest.substr(0, rest.find_last_not_of("; \t\r\n") + 1);
 }
 
+// The next term of an index, which the token passes.
+DefinedExpression take_indexed(std::string_view sql, Tokens* token, const std::string& table) {
+  const auto is_at_end = [&] { return ends_definition(*token) || **token == ")"; };
+  const size_t begin = token->begin();
+  const std::string_view name = **token;
+  const bool is_name = name != "(";
+  token->skip();
+  if (is_name && (is_at_end() || is_one_of(*token, {"COLLATE", "ASC", "DESC"}))) {
+    while (!is_at_end()) token->skip();
+    return {DefinedExpression::kKey, name, table};
+  }
+  while (!is_at_end() && !is_one_of(*token, {"ASC", "DESC"})) token->skip();
+  const std::string_view term = sql.substr(begin, token->begin() - begin);
+  while (!is_at_end()) token->skip();
+  return {DefinedExpression::kValue, term.substr(0, term.find_last_not_of(" \t\r\n") + 1), table};
+}
+
 DefinedExpressions of_index(std::string_view sql, Tokens token) {
+  Tokens first(sql);
+  first.next();
+  const bool is_unique = first.is("UNIQUE");
   while (token && !token.is("ON")) token.next();
   token.next();
   const std::string table(take_name(sql, &token));
   DefinedExpressions all;
-  for (token.next(); token && *token != ")";) {
-    if (*token == "(") {
-      all.push_back({DefinedExpression::kValue, take_parentheses(sql, &token), table});
-    } else {
-      token.next();
-    }
+  while (token && *token != ")") {
+    token.next();  // the parenthesis, or a comma
+    DefinedExpression term = take_indexed(sql, &token, table);
+    if (term.kind != DefinedExpression::kKey || is_unique) all.push_back(std::move(term));
   }
   token.next();
   if (token.is("WHERE"))

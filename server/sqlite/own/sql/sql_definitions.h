@@ -17,6 +17,7 @@ struct DefinedExpression {
     kValue,      // a condition, or what a column holds
     kDefault,    // one word or text behind DEFAULT
     kStatement,  // of a trigger
+    kKey,        // the name of a column that a unique index has
   };
   Kind kind = kValue;
   std::string_view text;  // part of the definition

@@ -922,7 +922,11 @@ void SqlParser::insert() {
   while (accept("ON")) {
     expect("CONFLICT");
     if (accept("(")) {
-      terms(&row.conditions);
+      // Names say which index is meant, and not what the row has there.
+      std::vector<SqlExpression> indexed;
+      terms(&indexed);
+      for (SqlExpression& term : indexed)
+        if (term.kind != Kind::kName) add(&row.conditions, std::move(term));
       expect(")");
       if (accept("WHERE")) add(&row.conditions, expression());
     }
@@ -1123,6 +1127,13 @@ std::string name_of(const SqlSelect& select, const SqlSelect::Item& item) {
 std::string with_clause(const SqlQuery* query) {
   while (query && query->with.empty()) query = query->around;
   return query ? std::string(query->with) + " " : "";
+}
+
+bool is_table_expression(const SqlTable& table, const SqlQuery* query) {
+  for (; query && table.schema.empty(); query = query->around)
+    for (const SqlQuery::Named& named : query->named)
+      if (is_same_word(unquoted(named.name), unquoted(table.name))) return true;
+  return table.query != nullptr;
 }
 
 std::string from_clause(const SqlSelect& select) {

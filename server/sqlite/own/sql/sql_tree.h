@@ -12,6 +12,7 @@
 #ifndef KOB_SERVER_SQLITE_OWN_SQL_SQL_TREE_H_
 #define KOB_SERVER_SQLITE_OWN_SQL_SQL_TREE_H_
 
+#include <algorithm>
 #include <cstddef>
 #include <functional>
 #include <memory>
@@ -172,6 +173,14 @@ void visit(const SqlStatement& statement, const std::function<void(const SqlExpr
 // All of its queries, wherever they stand.
 std::vector<const SqlQuery*> queries_of(const SqlStatement& statement);
 
+// Of words in a text, where signs that are no letters hardly matter.
+inline bool is_same_letter(char a, char b) {
+  return (a | 0x20) == (b | 0x20);
+}
+inline bool has_letters_of(std::string_view text, std::string_view word) {
+  return !std::ranges::search(text, word, is_same_letter).empty();
+}
+
 // Both are parts of the same text.
 inline bool is_within(std::string_view part, std::string_view text) {
   return part.data() >= text.data() && part.data() + part.size() <= text.data() + text.size();
@@ -182,6 +191,8 @@ std::string unquoted(std::string_view name);
 std::string_view explained(std::string_view sql);
 // What SQLite calls a column of the result, but for capitals.
 std::string name_of(const SqlSelect& select, const SqlSelect::Item& item);
+// Has the statement itself made this table of its query, by WITH or in place?
+bool is_table_expression(const SqlTable& table, const SqlQuery* query);
 // " FROM visits, places", the rows that a SELECT is about; or empty.
 std::string from_clause(const SqlSelect& select);
 // The nearest WITH whose tables a query sees, with a blank behind it; or empty.

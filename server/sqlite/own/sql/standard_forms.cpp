@@ -396,8 +396,12 @@ void give_rounded(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_value* const value = arguments[0];
   const int digits = sqlite3_value_int(arguments[1]);
   constexpr int kMostDigits = 15;
-  if (sqlite3_value_numeric_type(value) != SQLITE_FLOAT || digits < 0 || digits > kMostDigits)
-    return sqlite3_result_value(context, value);
+  const int type = sqlite3_value_numeric_type(value);
+  if (digits < 0 && (type == SQLITE_FLOAT || type == SQLITE_INTEGER)) {
+    const double tens = std::pow(10, -digits);
+    return sqlite3_result_double(context, std::round(sqlite3_value_double(value) / tens) * tens);
+  }
+  if (type != SQLITE_FLOAT || digits > kMostDigits) return sqlite3_result_value(context, value);
   const double scale = std::pow(10, digits), scaled = sqlite3_value_double(value) * scale;
   // Larger ones have no digits there.
   if (!(std::fabs(scaled) < std::pow(10, kMostDigits))) return sqlite3_result_value(context, value);
@@ -456,6 +460,7 @@ Wording without_standard_forms(std::string_view sql) {
   if (defined_expressions(sql).empty()) return StandardForms(sql, false).word();
   return word_definition(sql, [](const DefinedExpression& e, std::string_view statement) {
     return e.kind == DefinedExpression::kDefault ? default_without_type(e.text)
+           : e.kind == DefinedExpression::kKey   ? Wording()
                                                  : StandardForms(statement, true).word();
   });
 }

@@ -4,6 +4,7 @@
 #include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
 #include "own/sql/dates_in_sql.h"
+#include "own/sql/named_columns.h"
 #include "own/sql/standard_forms.h"
 #include "server/store/session/session.h"
 
@@ -20,6 +21,17 @@ Wording wording_unless_failed(Session& s, const Prepared& statement) {
   return wording;
 }
 
+// SQLite gets the text in the words of its own, with the columns in the order of the standard.
+Wording wording_of_text(Session& s, std::string_view sql, bool is_refused) {
+  Wording wording;
+  if (is_refused || may_be_misread(sql)) wording = without_standard_forms(sql);
+  const bool is_clients = s.dates && s.dates->is_clients && !s.dates->is_at_work;
+  if (!is_clients || wording.refused || (is_refused && wording.sql.empty())) return wording;
+  std::string named = with_joined_columns(s, wording.sql.empty() ? sql : wording.sql);
+  if (!named.empty()) wording.sql = std::move(named);
+  return wording;
+}
+
 }  // namespace
 
 void teach_sql(Session& s) {
@@ -28,10 +40,8 @@ void teach_sql(Session& s) {
   add_number_functions(s.database.get());
   add_uuid_functions(s.database.get());
   s.database.word_statements(
-      {.of_text =
-           [](std::string_view sql, bool is_refused) {
-             return is_refused || may_be_misread(sql) ? without_standard_forms(sql) : Wording();
-           },
+      {.of_text = [&s](std::string_view sql,
+                       bool is_refused) { return wording_of_text(s, sql, is_refused); },
        .of_statement =
            [&s](const Prepared& statement) { return wording_unless_failed(s, statement); }});
 }

@@ -1,12 +1,16 @@
 // The SQL that SQLite is taught, so that what a client writes means the same in every store. This
 // is all of it:
 //
-// - A new column has the type that PostgreSQL gives it, and keeps it (declared_types.h).
+// - A new column has the type that PostgreSQL gives it, and keeps it; what the table computes for
+// it
+//   fits that, and what SQLite can't have is refused (declared_types.h).
 // - Dates and UUIDs are compared, ordered and written as such, wherever they come from, and dates
 //   are counted with: "day + 30", "ends - begins" (dates_in_sql.h, dates_as_texts.cpp). A text that
 //   stands beside one of them stays what it is, or the statement is refused.
 // - What a statement writes fits its column, or is refused: nobody could read it afterwards, or it
-//   would mean something else (dates.h, uuids.h and numbers_in_sql.h in own/database).
+//   would mean something else (dates.h, uuids.h and numbers_in_sql.h in own/database). Which rows
+//   these are is decided before (named_columns.h).
+// - Texts of numbers are numbers among these (numbers_beside_texts.h).
 // - "numeric" is exact: amounts have the digits of their column, also where they are added up, and
 //   are divided as fractions (fractions.h).
 // - Computed columns have the types that PostgreSQL gives them (expression_types.h).
@@ -20,8 +24,12 @@
 //     id = ANY (SELECT ...)      and "<> ALL (SELECT ...)"
 //     UPDATE visits v, DELETE FROM visits v: a name without AS, which RETURNING knows, too
 //     INSERT INTO t SELECT ... FROM visits ON CONFLICT ...: without a WHERE before the ON
+// - "*" has what joined tables share first (named_columns.h).
 // - A statement that asks the table that it changes sees the rows as they were (former_rows.h).
 // - Shapes don't get into a layer that would take them for others (shapes_in_sql.h).
+//
+// A statement that stays prepared gets other words when its tables get other types
+// (Database::has_outdated_words).
 //
 // Here it ends. All other SQL is SQLite's own, and means what SQLite makes of it: other statements,
 // operators, types and functions of PostgreSQL are not looked for, and SQLite's complaint about one

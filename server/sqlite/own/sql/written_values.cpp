@@ -9,18 +9,12 @@
 #include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
 #include "own/sql/dated_statement.h"
+#include "own/sql/named_columns.h"
 #include "own/tables/whole_numbers.h"
 
 namespace kob::store {
 
 using Kind = SqlExpression::Kind;
-
-static bool has_star(const SqlQuery& rows) {
-  return std::ranges::any_of(rows.selects, [](const auto& select) {
-    return std::ranges::any_of(select->items,
-                               [](const auto& item) { return item.value.kind == Kind::kStar; });
-  });
-}
 
 // Of all columns when none are named.
 std::vector<Dated> DatedStatement::held_by(const std::vector<std::string_view>& names) {
@@ -47,20 +41,34 @@ void DatedStatement::convert_value(const SqlExpression& value, Dated column) {
   if (has_letters(column.type)) return write_text(value, column.size);
   if (column.type == GX_RASTER_TYPE) return refuse_image(value);
   if (holds_numbers(column.type) && s_.dates->is_clients) return write_number(value, column);
-  const bool is_sure = dated(value).is_moment() && choices(value).empty();
+  const bool is_sure = dated(value).is_moment() && choices(value).empty() && column.size != kInUtc;
   if (column.is_moment() && !is_sure) convert(value, column, Use::kWriting);
 }
 
 // SQLite writes "7.0" where PostgreSQL has "7".
 void DatedStatement::write_text(const SqlExpression& value, int32_t size) {
+  if (std::exchange(size, size == kPadded ? 0 : size) == kPadded && !is_null(value))
+    surround(value.text, "rtrim(", ", ' ')");
   // As many digits as stand there, "12345678901234567890", and no "1.2e+19".
   if (value.kind == Kind::kNumber && s_.dates->is_clients && value.word.size() > 1 &&
-      value.word.find_first_of("eExX") == value.word.npos && value.word[0] != '0')
+      value.word.find_first_of("eExX") == value.word.npos &&
+      (value.word[0] != '0' || value.word[1] == '.'))
     return edits_.replace(value.text, "'" + std::string(value.word) + "'");
   convert_to_text(value, size);
+  const std::optional<int32_t> behind_point = digits_behind_point(types_.of(value));
+  if (is_kept_ && behind_point && value.kind != Kind::kNumber && value.kind != Kind::kSelect) {
+    const std::string text(value.text);
+    return surround(value.text,
+                    "CASE WHEN " + text + " IS NOT NULL THEN printf('%." +
+                        std::to_string(*behind_point) + "f', ",
+                    ") END");
+  }
+  if (!is_kept_ && types_.of(value).kob_type == GX_FLOAT32_TYPE)
+    return surround(value.text, "kob_real_text(", ")");
   const std::optional<int32_t> digits =
       is_kept_ || !s_.dates->is_clients ? std::nullopt : digits_behind_point(types_.of(value));
-  if (digits && *digits > 0 && value.kind != Kind::kNumber)
+  const bool has_digits = digits && (*digits > 0 || value.kind == Kind::kFunction);
+  if (has_digits && value.kind != Kind::kNumber)
     return surround(value.text, "kob_amount(", ", " + std::to_string(*digits) + ")");
   const bool may_be_double = value.kind == Kind::kName || value.kind == Kind::kOperator;
   if (may_be_double && !is_kept_ && s_.dates->is_clients && !dated(value) &&
@@ -98,7 +106,8 @@ bool DatedStatement::is_sure_number(const SqlExpression& e, const NumberType& nu
   const Expressions chosen = choices(e);
   if (!chosen.empty())
     return std::ranges::all_of(chosen, [&](auto* one) { return is_sure_number(*one, numbers); });
-  if (numbers.is_rounded())
+  // Of 32 bits, as 0.1 has more.
+  if (numbers.is_rounded() || numbers.kob_type == GX_FLOAT32_TYPE)
     return e.kind == Kind::kName && numbers_in(types_.declaration(e)) == numbers;
   const int32_t type = numbers.kob_type;
   if (e.kind == Kind::kNumber) return new_number(e.word, numbers).why.empty();
@@ -123,7 +132,12 @@ bool DatedStatement::is_decimal(const SqlExpression& e) {
     const DeclaredType type = types_.of(part);
     return part.kind == Kind::kName && type.kob_type == GX_FLOAT64_TYPE && !is_numeric(type);
   };
-  if (has_point(e) || is_numeric(types_.of(e))) return true;
+  const DeclaredType type = types_.of(e);
+  const bool is_declared = (e.kind == Kind::kCast && is_numeric(e.word)) ||
+                           (e.kind == Kind::kName && is_numeric(types_.declaration(e)));
+  if (has_point(e) || is_declared || is_numeric(type) || is_part_of_date(type)) return true;
+  if (e.kind == Kind::kFunction && is_same_word(e.word, "kob_quotient")) return true;
+  if (e.kind == Kind::kCast && is_same_word(e.word, "real")) return is_decimal(e.parts[0]);
   return e.kind == Kind::kOperator && std::ranges::none_of(e.parts, is_double) &&
          std::ranges::any_of(e.parts, [this](const auto& part) { return is_decimal(part); });
 }
@@ -143,13 +157,13 @@ void DatedStatement::write_number(const SqlExpression& value, Dated column) {
                   (holds_whole_numbers(type) ? "whole numbers" : "numbers: write julianday(...)"));
   if (value.kind == Kind::kMarker && !is_kept_)
     return markers_.push_back({&value, column, Use::kWriting});
-  const bool is_rounded = column.numbers().is_rounded();
+  const bool is_rounded = column.numbers().is_rounded(), is_short = type == GX_FLOAT32_TYPE;
   // SQLite has less digits of a number than may stand there.
   if (const std::string literal = literal_in(value);
-      value.kind == Kind::kText || (column.size && !literal.empty())) {
+      value.kind == Kind::kText || ((column.size || is_short) && !literal.empty())) {
     const NewNumber number = new_number(literal, column.numbers());
     if (!number.why.empty()) refuse(number.why);
-    if (is_rounded) edits_.replace(value.text, literal_of(number));
+    if (is_rounded || is_short) edits_.replace(value.text, literal_of(number));
     return;
   }
   if (is_sure_number(value, column.numbers())) return;
@@ -186,38 +200,43 @@ void DatedStatement::write_number_kept(const SqlExpression& value, const NumberT
 }
 
 // "CAST(paid AS double precision)", which PostgreSQL demands of a text: SQLite itself makes 12 of
-// '12,5', and 0 of what is no number at all.
-void DatedStatement::check_casts(const SqlExpression& value) {
-  if (is_kept_ || !s_.dates->is_clients) return;
-  for (const SqlExpression& part : value.parts) check_casts(part);
-  if (value.query) check_casts(*value.query);
-  const int32_t type = value.kind == Kind::kCast ? type_of(value.word).kob_type : 0;
+// '12,5', and 0 of what is no number at all. So "DELETE ... WHERE CAST(paid AS integer) = 0" would
+// take rows with any text.
+void DatedStatement::check_cast(const SqlExpression& e) {
+  const int32_t type = e.kind == Kind::kCast ? type_of(e.word).kob_type : 0;
   if (!holds_numbers(type)) return;
-  const SqlExpression& given = value.parts[0];
-  const int32_t widest = holds_whole_numbers(type) ? GX_INT64_TYPE : GX_FLOAT64_TYPE;
+  const SqlExpression& given = e.parts[0];
+  const int32_t widest = holds_whole_numbers(type) ? type : GX_FLOAT64_TYPE;
   if (given.kind == Kind::kText) {
     if (const NewNumber number = new_number(unquoted(given.word), widest); !number.why.empty())
       refuse(number.why);
   } else if (given.kind == Kind::kMarker ||
-             (has_letters(types_.of(given).kob_type) && !dated(given))) {
+             (has_letters(types_.of(given).kob_type) && !dated(given)) ||
+             (type != GX_INT64_TYPE && types_.of(given).kob_type == GX_INT64_TYPE)) {
     wrap(given, {widest}, Use::kWriting);
   }
 }
 
-void DatedStatement::check_casts(const SqlQuery& rows) {
-  for (const auto& select : rows.selects) {
-    for (const SqlSelect::Item& item : select->items) check_casts(item.value);
-    for (const SqlTable& table : select->tables)
-      if (table.query) check_casts(*table.query);
-  }
-  for (const SqlQuery::Named& named : rows.named) check_casts(*named.query);
+// "RETURNING n * 2", which may be too large for its type: nobody could read it, and the row would
+// have changed all the same.
+void DatedStatement::check_returned(const SqlExpression& value) {
+  const int32_t type = types_.of(value).kob_type;
+  const bool is_counted = value.kind == Kind::kOperator && !value.parts.empty();
+  if (is_counted && (type == GX_INT16_TYPE || type == GX_INT32_TYPE) && !dated(value))
+    wrap(value, {type}, Use::kWriting);
 }
 
 void DatedStatement::write() {
-  if (statement_.verb() != "INSERT" && statement_.verb() != "UPDATE") return;
+  const std::string_view verb = statement_.verb();
+  const bool writes_rows = verb == "INSERT" || verb == "UPDATE";
+  if ((writes_rows || verb == "DELETE") && !is_kept_ && s_.dates->is_clients) {
+    visit(statement_, [this](const SqlExpression& e) { check_cast(e); });
+    for (const SqlSelect::Item& item : statement_.query().selects[0]->items)
+      check_returned(item.value);
+  }
+  if (!writes_rows) return;
   for (const SqlStatement::Set& set : statement_.sets()) {
     const std::vector<Dated> columns = held_by(set.columns);
-    check_casts(set.value);
     if (columns.size() == 1) {
       write_value(set.value, columns[0]);
     } else if (set.value.kind == Kind::kSelect) {
@@ -228,7 +247,6 @@ void DatedStatement::write() {
     }
   }
   if (!statement_.source()) return;
-  check_casts(*statement_.source());
   write_rows(*statement_.source(), held_by(statement_.columns()));
 }
 
@@ -238,33 +256,6 @@ void DatedStatement::write_rows(const SqlQuery& rows, const std::vector<Dated>& 
   for (const auto& select : rows.selects)
     for (size_t i = 0; i < std::min(columns.size(), select->items.size()); ++i)
       write_value(select->items[i].value, columns[i]);
-}
-
-std::string with_named_values(Session& s, std::string_view sql) {
-  if (sql.find('*') == sql.npos) return {};
-  const SqlStatement statement(explained(sql));
-  if (statement.verb() != "INSERT" && statement.verb() != "UPDATE") return {};
-  SqlEdits edits(sql);
-  const auto name_columns = [&](const SqlQuery& rows, const std::vector<std::string_view>& names) {
-    if (!has_star(rows)) return;
-    std::string all;
-    for (const std::string_view name : names) add_to(all, name);
-    edits.surround(rows.text, "WITH kob_given (" + all + ") AS (",
-                   ") SELECT " + all + " FROM kob_given WHERE true");
-  };
-  if (statement.source()) {
-    std::vector<std::string_view> names = statement.columns();
-    std::vector<std::string> quoted_names;  // of all columns, where the text has none
-    if (names.empty())
-      for (const auto& column :
-           written_columns(s, name_of(statement.query().selects[0]->tables[0])))
-        quoted_names.push_back(quoted(from_utf8(column.name)));
-    names.insert(names.end(), quoted_names.begin(), quoted_names.end());
-    name_columns(*statement.source(), names);
-  }
-  for (const SqlStatement::Set& set : statement.sets())
-    if (set.value.kind == Kind::kSelect) name_columns(*set.value.query, set.columns);
-  return edits.empty() ? "" : edits.text();
 }
 
 }  // namespace kob::store

@@ -49,7 +49,12 @@ std::string declared_columns(Session& s, const Cursor& result, bool is_temporary
       return is_same_name(view(other.column_name), view(column.column_name));
     };
     const char* const declared = result.statement.declaration(i);
-    const std::string type = declared && is_rounded(declared)   ? declared
+    const bool is_amount = declared && is_rounded(declared);
+    // SQLite tells the declaration of the first SELECT, though the others may have more digits.
+    const DeclaredType first = is_amount ? type_of(declared) : DeclaredType();
+    const bool are_equal =
+        first.size == column.size && first.decimal_digits == column.decimal_digits;
+    const std::string type = is_amount                          ? are_equal ? declared : "numeric"
                              : column.kob_type != GX_SHAPE_TYPE ? declaration_of(column)
                              : is_temporary ? declare_temporary_layer(s, *result.layer_in(i))
                                             : "geometry";
@@ -105,7 +110,8 @@ std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
   const auto make = [&] {
     int32_t status = s.run((table->create + " (" + columns + ")").c_str());
     if (status) return status;
-    Statement rows = s.database.prepare("INSERT INTO " + table->name + " " + query);
+    Statement rows =
+        prepare_for(s, "INSERT INTO " + table->name + " " + query, marker_types(cursor));
     status = rows.ok() ? cursor.bind_parameters(s, rows) : s.dbms_error();
     if (!status && !rows.run()) status = s.dbms_error();
     if (status || !table->is_in_store) return status;

@@ -89,11 +89,20 @@ void add_types(Session& s, std::u16string_view table, const char* which, NumberT
   if (stored.bind(1, table).step()) add(" ORDER BY rowid DESC");
 }
 
+void add_long_key(Session& s, std::u16string_view table, NumberTypes* types) {
+  Statement key = s.database.prepare(
+      "SELECT i.name FROM sqlite_schema t, pragma_table_info(t.name) i WHERE t.name = ? COLLATE "
+      "NOCASE AND instr(t.sql, ?) AND i.pk");
+  if (key.bind(1, table).bind(2, std::string_view(kLongKey)).step())
+    types->needed[key.text(0)] = GX_INT64_TYPE;
+}
+
 std::shared_ptr<const NumberTypes> types_in(Session& s, std::u16string_view table) {
   auto types = std::make_shared<NumberTypes>();
   types->are_long = is_named_by_others(s, table);
   add_types(s, table, "hidden = 0", types.get());
   add_types(s, table, "hidden > 1", types.get());  // computed ones
+  add_long_key(s, table, types.get());
   return types;
 }
 

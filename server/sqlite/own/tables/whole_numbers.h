@@ -2,7 +2,7 @@
 // is called, and so do the programs that declare one as INTEGER. To clients of this library such a
 // column has always had 32, and theirs keep them. So these have 64:
 //
-// - keys that count, which have a mark for it (row_id_column.h);
+// - keys that count, which have a mark for it (row_id_column.h), or in their table's text;
 // - INT and INTEGER in tables that a GeoPackage or SpatiaLite names as its own;
 // - those with a number that needs them, among the rows at either end of the table. All rows would
 //   take too long, and where times in milliseconds stand they mostly do from the first row on.
@@ -20,6 +20,10 @@
 #include "server/store/session/session.h"
 
 namespace kob::store {
+
+// Stands behind INTEGER in a key that a client has declared as "bigserial" (CONSTRAINT and a name,
+// which says nothing to SQLite).
+inline constexpr char kLongKey[] = "kob_long_key";
 
 // Does the type of a column that is declared so go by its rows?
 bool may_grow(std::string_view declaration);
