@@ -330,6 +330,65 @@ TEST_F(Sql, TakesBoundTextsForNumbersAmongThese) {
   EXPECT_EQ(rows("SELECT id FROM p WHERE '20' IN (n, 7) OR '40' IN (SELECT n FROM p)"), "2; ");
 }
 
+// Whoever binds a double means its fraction, whatever stands beside it.
+TEST_F(Sql, LeavesBoundNumbersWhatTheyAre) {
+  ASSERT_EQ(run("CREATE TABLE t (a numeric(12,2), code varchar(9))"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (10.1, '7')"), 0);
+  double value = 0.0775;
+  uint16_t is_there = GX_VALUE_PRESENT;
+  const auto bind = [&](double bound) {
+    value = bound;
+    EXPECT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_FLOAT64_TYPE, 8, &value, &is_there), 0);
+  };
+  const auto run_with = [&](double bound, const char* sql) {
+    bind(bound);
+    return rows(sql);
+  };
+  EXPECT_EQ(run_with(0.0775, "SELECT count(*) FROM t WHERE a * (1 + ?) > 10.882"), "1; ");
+  EXPECT_EQ(run_with(5.55, "SELECT count(*) FROM t WHERE coalesce(?, 0) > 5.5"), "1; ");
+  EXPECT_EQ(run_with(7, "SELECT count(*) FROM t WHERE trim(code) = ? AND code = '7'"), "1; ");
+  bind(5.55);
+  EXPECT_EQ(run("UPDATE t SET a = coalesce(?, 0)"), 0);
+  EXPECT_EQ(rows("SELECT count(*) FROM t WHERE a = 5.55"), "1; ");
+}
+
+// SQLite has another query for an order with a collation.
+TEST_F(Sql, OrdersMomentsOfSeveralSelects) {
+  ASSERT_EQ(run("CREATE TABLE t (k integer, at timestamptz)"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (1, '2021-01-01'), (1, '2021-01-02'), (2, '2021-01-03')"), 0);
+  EXPECT_EQ(
+      rows("SELECT k FROM (SELECT k, at FROM t UNION SELECT k, max(at) FROM t GROUP BY k ORDER "
+           "BY at DESC) q"),
+      "2; 1; 1; ");
+}
+
+TEST_F(Sql, MakesATemporaryTableOfItsNamesake) {
+  ASSERT_EQ(run("CREATE TEMP TABLE p AS SELECT * FROM p WHERE id < 3"), 0);
+  EXPECT_EQ(rows("SELECT id, n, v FROM p ORDER BY id"), "1 10 'a'; 2 20 'b'; ");
+}
+
+TEST_F(Sql, ChangesTablesBehindBegin) {
+  for (const char* sql : {"BEGIN", "ALTER TABLE p ADD COLUMN m integer",
+                          "INSERT INTO p (id, m) VALUES (4, 5)", "COMMIT"})
+    EXPECT_EQ(run(sql), 0) << sql;
+  EXPECT_EQ(rows("SELECT id FROM p WHERE m = 5"), "4; ");
+}
+
+// Each value is computed once, with its dates.
+TEST_F(Sql, FitsWhatTriggersWrite) {
+  KOB_ONLY_SQLITE("PostgreSQL has functions for them");
+  ASSERT_EQ(run("CREATE TABLE bills (due date, net numeric(8,2))"), 0);
+  ASSERT_EQ(run("CREATE TABLE log (days integer, fee numeric(8,2), told varchar(20), due date)"),
+            0);
+  ASSERT_EQ(
+      run("CREATE TRIGGER late AFTER INSERT ON bills BEGIN INSERT INTO log VALUES (DATE "
+          "'2021-12-31' - NEW.due, CASE WHEN NEW.due > '2021-01-01' THEN 5 ELSE 0 END, NEW.net, "
+          "CASE WHEN NEW.due < '2021-01-01' THEN NEW.due END); END"),
+      0);
+  ASSERT_EQ(run("INSERT INTO bills VALUES ('2021-12-01', 12.5)"), 0);
+  EXPECT_EQ(rows("SELECT days, told FROM log WHERE fee = 5 AND due IS NULL"), "30 '12.50'; ");
+}
+
 TEST_F(Sql, GivesWhatTablesShareFirst) {
   ASSERT_EQ(run("CREATE TABLE q (n integer, m integer)"), 0);
   ASSERT_EQ(run("INSERT INTO q VALUES (10, 100)"), 0);

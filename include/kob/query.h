@@ -239,6 +239,8 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  *   round(2.5e0)       3; so of 2.5 in both         2: a double goes to the even number
  *   SET n = (SELECT    the value of any of these    refused
  *     ...) of 2 rows
+ *   DELETE FROM old    where the store has none,    refused
+ *                      that of an attached store
  *
  * PostgreSQL refuses to mix texts with numbers, dates or UUIDs, as in coalesce(name, id) and
  * seen <> trim(name), until a CAST says what is meant. SQLite takes a UUID for its text, a text

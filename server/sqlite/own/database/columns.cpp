@@ -431,6 +431,20 @@ static int32_t bind_date(Statement& statement, const DateMarker& marker, const W
   return GXE_SUCCESS;
 }
 
+// As PostgreSQL writes it.
+static std::string text_of_number(int32_t type, const void* value) {
+  switch (type) {
+    case GX_INT16_TYPE:
+      return std::to_string(value_at<int16_t>(value));
+    case GX_INT32_TYPE:
+      return std::to_string(value_at<int32_t>(value));
+    case GX_INT64_TYPE:
+      return std::to_string(value_at<int64_t>(value));
+    default:
+      return digits_of(type == GX_FLOAT32_TYPE ? value_at<float>(value) : value_at<double>(value));
+  }
+}
+
 // Can a value of one type be written where a column has another? Texts are read.
 static bool may_be_written(int32_t type, const DateMarker& column) {
   if (type == GX_STRING_TYPE || type == GX_NSTRING_TYPE) return true;
@@ -454,6 +468,11 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
                   to->kob_type == GX_UUID_TYPE
                       ? "a value that is no UUID is bound where the column takes UUIDs"
                       : "a value that is no date is bound where the column takes dates");
+  const DateMarker* const among_texts = statement.text_at(place);
+  if (among_texts && !among_texts->is_argument && holds_numbers(column.kob_type)) {
+    statement.bind(place, std::string_view(text_of_number(column.kob_type, value)));
+    return GXE_SUCCESS;
+  }
   if (bind_number(statement, place, column.kob_type, value)) return GXE_SUCCESS;
   switch (column.kob_type) {
     case GX_DATE_TYPE: {

@@ -217,10 +217,12 @@ void give_new_number(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 void give_known_number(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
-  const NewNumber number =
-      value.type() == SQLITE_TEXT ? new_number(value.bytes(), GX_FLOAT64_TYPE) : refused("no text");
-  if (!number.why.empty()) return sqlite3_result_value(context, value.get());
-  give_number(number, context);
+  if (value.type() != SQLITE_TEXT) return sqlite3_result_value(context, value.get());
+  const int32_t type = sqlite3_value_int(arguments[1]);
+  const NewNumber number = new_number(value.bytes(), type ? type : GX_FLOAT64_TYPE);
+  if (number.why.empty()) return give_number(number, context);
+  if (!type) return sqlite3_result_value(context, value.get());
+  sqlite3_result_error(context, number.why.data(), static_cast<int>(number.why.size()));
 }
 
 void give_remainder(sqlite3_context* context, int, sqlite3_value** arguments) {
@@ -339,7 +341,7 @@ void add_number_functions(sqlite3* database) {
   sqlite3_create_window_function(database, "avg", 1, kFlags, nullptr, add_to_sum<1>, tell_average,
                                  tell_average, add_to_sum<-1>, nullptr);
   add_function<give_new_number>(database, "kob_new_number", 4, kFlags);
-  add_function<give_known_number>(database, "kob_number", 1, kFlags);
+  add_function<give_known_number>(database, "kob_number", 2, kFlags);
   add_function<give_remainder>(database, "kob_remainder", 2, kFlags);
   add_function<give_quotient>(database, "kob_quotient", 1, kFlags);
   add_function<give_amount>(database, "kob_amount", 2, kFlags);

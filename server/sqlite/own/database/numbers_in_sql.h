@@ -62,10 +62,10 @@ std::string behind_rounded(const NumberType& type);
 
 // kob_new_number(value, type, digits, digits behind the point): the value as a column holds it that
 // takes such numbers; what is none of them is an error.
-// kob_number(value): the number of a text that is one, and any other value as it is.
-// kob_remainder(a, b): what a division of "numeric" leaves, where "%" has whole numbers alone.
-// kob_quotient(value): 0.2 for 0.19999999999999998, as of 0.6 / 3.
-// kob_amount(value, digits): with so many behind the point, "7.00" for 7.
+// kob_number(value, type): the number of a text, and any other value as it is. With a type of 0 a
+// text may also be none, which is an error else. kob_remainder(a, b): what a division of "numeric"
+// leaves, where "%" has whole numbers alone. kob_quotient(value): 0.2 for 0.19999999999999998, as
+// of 0.6 / 3. kob_amount(value, digits): with so many behind the point, "7.00" for 7.
 // kob_real_text(value): the text of a "real", "0.1", whose double has more digits.
 // kob_digits(value): a fraction as PostgreSQL writes it into a text, "7" for 7.0.
 // sum(value), avg(value): SQLite's own, without the cents that a million additions of doubles lose.

@@ -104,7 +104,9 @@ void DatedStatement::look_at(const SqlExpression& e) {
   if (e.kind == Kind::kCase && e.parts[0].kind != Kind::kNone) {
     Expressions all = {&e.parts[0]};
     for (size_t i = 1; i + 1 < e.parts.size(); i += 2) all.push_back(&e.parts[i]);
+    keeps_time_ = true;
     meet(all);
+    keeps_time_ = false;
   }
   unite(choices(e));
 }
@@ -113,7 +115,9 @@ void DatedStatement::look_at_comparison(const SqlExpression& e) {
   constexpr std::string_view kComparisons[] = {"=", "<>", "<", "<=", ">", ">=", "IS", "IN"};
   if (std::ranges::find(kComparisons, e.word) != std::end(kComparisons)) {
     narrow(e);
+    keeps_time_ = e.is("IS");
     if (!test_texts_apart(e) && !compare_held_moments(e)) meet(e.parts[0], e.parts[1], e.is("IN"));
+    keeps_time_ = false;
   } else if (e.is("BETWEEN")) {
     if (compare_held_moments(e)) return;
     if (e.parts[0].kind != Kind::kList) {
@@ -130,8 +134,20 @@ void DatedStatement::look_at_comparison(const SqlExpression& e) {
   } else if (e.is("||")) {
     for (const SqlExpression& part : e.parts) convert_to_text(part);
   } else if ((e.is("+") || e.is("-")) && e.parts.size() == 2) {
+    refuse_unit(e);
     if (e.is("-")) look_at_difference(e);
     look_at_sum(e);
+  }
+}
+
+// "seen + '1 month'" would be a day later.
+void DatedStatement::refuse_unit(const SqlExpression& e) {
+  for (const size_t i : {0, 1}) {
+    const SqlExpression &text = e.parts[i], &other = e.parts[1 - i];
+    const bool has_unit = text.kind == Kind::kText && unquoted(text.word).find_first_not_of(
+                                                          "0123456789.+-:T ") != std::string::npos;
+    if (has_unit && is_date(dated(other).type))
+      refuse(std::string(text.text) + " beside a date: write INTERVAL " + std::string(text.text));
   }
 }
 
@@ -448,7 +464,7 @@ void DatedStatement::meet(const Expressions& all, Use what) {
       if (!dated(*e)) refuse_column(*e, Use::kWriting);
     return;
   }
-  const bool keeps_time = std::ranges::any_of(all, may_choose_marker);
+  const bool keeps_time = keeps_time_ || std::ranges::any_of(all, may_choose_marker);
   Dated of_texts = what == Use::kComparison ? date_of_texts(all) : to;
   if (keeps_time) of_texts.size = 0;
   may_join_ |= std::ranges::count_if(all, [](const auto* e) { return names_column(*e); }) > 1;
@@ -547,7 +563,10 @@ void DatedStatement::order(const SqlQuery& query) {
       order_by(term, place > 0 && place <= items.size() ? items[place - 1].value : term);
     }
   };
-  order_all(query.order, query.selects.front()->items);
+  // SQLite groups rows of all SELECTs where a term has a collation, and takes that of the first
+  // one.
+  const bool is_united = query.selects.size() > 1 && !is_kept_;
+  if (!is_united) order_all(query.order, query.selects.front()->items);
   for (const auto& select : query.selects) {
     order_all(select->groups, select->items);
     for (const SqlExpression& term : select->conditions)  // "WINDOW w AS (ORDER BY t)"
@@ -556,7 +575,7 @@ void DatedStatement::order(const SqlQuery& query) {
     if (select->is_distinct && !is_kept_ && !query.is_distinct)
       for (const SqlSelect::Item& item : select->items) order_by(item.value, item.value);
   }
-  if (query.is_distinct && !is_kept_) order_united(query);
+  if (is_united && (query.is_distinct || !query.order.empty())) order_united(query);
 }
 
 // SQLite goes by the order of the first SELECT, which may have dates where another has moments.

@@ -104,6 +104,7 @@ class DatedStatement {
   void refuse_texts_in(const SqlExpression& a, const SqlExpression& b);
   void meet(const Expressions& all, Use what = Use::kComparison);
   void look_at_sum(const SqlExpression& e);
+  void refuse_unit(const SqlExpression& e);
   void look_at_difference(const SqlExpression& e);
   void unite(const Expressions& all);
   void unite(const SqlQuery& query);
@@ -133,6 +134,7 @@ class DatedStatement {
   void convert_to_text(const SqlExpression& e, int32_t size = 0);
   void wrap(const SqlExpression& e, Dated to, Use what);
   void wrap_kept(const SqlExpression& e, Dated to, Use what);
+  void put_around(const SqlExpression& e, const std::string& words);
   void surround(std::string_view text, std::string before, std::string behind) {
     edits_.surround(text, std::move(before), std::move(behind));
   }
@@ -166,6 +168,7 @@ class DatedStatement {
   const SqlStatement statement_;
   const bool is_kept_, reads_all_;
   bool may_join_ = false;
+  bool keeps_time_ = false;  // what is bound now beside a day
   const std::set<int> certain_;
   std::set<int> doubtful_ = certain_;
   ExpressionTypes types_;

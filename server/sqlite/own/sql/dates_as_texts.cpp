@@ -1,5 +1,6 @@
 // Dates that are bound where SQL has texts. A column that is declared as "date" or "varchar" holds
 // "2022-05-01": the Julian day that is bound for a date elsewhere would be less than all of them.
+// And a number is no text to SQLite: trim(code) = ? would never hold.
 #include <algorithm>
 #include <functional>
 #include <set>
@@ -92,7 +93,9 @@ void TextMarkers::look_at(const SqlExpression& e) {
       "=", "<>", "<", "<=", ">", ">=", "IS", "LIKE", "GLOB", "REGEXP", "BETWEEN"};
   Expressions all;
   for (const SqlExpression& part : e.parts) all.push_back(&part);
+  const size_t before = found_.size();
   for (const SqlExpression* part : texts_for(e)) add(*part, 0, false);
+  for (size_t i = before; i < found_.size(); ++i) found_[i].is_argument = true;
   if (e.kind == Kind::kFunction && is_same_word(e.word, "nullif")) return meet(all);
   if (e.kind == Kind::kCast && !date_of_cast(e).kob_type && has_letters(type_of(e.word).kob_type))
     add(e.parts[0], 0, false);
@@ -173,7 +176,8 @@ void tell_types(Session& s, Statement& to, const MarkerTypes& types) {
   if (!to.ok() || to.prepared().texts) return;
   bool may_meet_texts = false;
   for (size_t i = 0; i < types.size(); ++i)
-    may_meet_texts |= types[i] == GX_DATE_TYPE && !to.date_at(static_cast<int>(i) + 1);
+    may_meet_texts |= (types[i] == GX_DATE_TYPE || holds_numbers(types[i])) &&
+                      !to.date_at(static_cast<int>(i) + 1);
   if (!may_meet_texts) return;
   std::vector<DateMarker> texts = TextMarkers(s, to.prepared().sqlites_sql(), types.size()).find();
   // "date(seen) < ?" compares dates by now.

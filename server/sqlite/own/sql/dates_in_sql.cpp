@@ -72,12 +72,46 @@ Wording word_key(Session& s, const DefinedExpression& name) {
   return wording;
 }
 
+bool has_table(Session& s, const std::string& schema, std::string_view name) {
+  Statement row =
+      s.database.prepare("SELECT 1 FROM " + quoted(from_utf8(schema)) +
+                         ".sqlite_schema WHERE type = 'table' AND name = ? COLLATE NOCASE");
+  return row.ok() && row.bind(1, name).step();
+}
+
+// "CREATE TRIGGER shop.t ... ON visits" means the visits of that file. Here they would be worded
+// for those of the store, where it has a table of that name, too. Empty for any other definition.
+std::string table_of_two_files(Session& s, std::string_view sql) {
+  Tokens token(sql);
+  if (!token.is("CREATE")) return {};
+  for (const char* word : {"CREATE", "TEMP", "TEMPORARY", "UNIQUE"})
+    if (token.is(word)) token.next();
+  const bool is_plain = token.is("INDEX") && defined_expressions(sql).empty();
+  if (token.is("TABLE") || is_plain) return {};
+  token.next();
+  if (token.is("IF"))
+    for (int i = 0; i < 3; ++i) token.next();
+  const std::string schema = unquoted(*token);
+  token.next();
+  if (*token != "." || is_same_word(schema, "main") || is_same_word(schema, "temp")) return {};
+  token.next();
+  for (token.next(); token; token.next()) {
+    const std::string name = unquoted(*token);
+    if (has_table(s, schema, name) && (has_table(s, "main", name) || has_table(s, "temp", name)))
+      return name;
+  }
+  return {};
+}
+
 // A trigger, an index, a table or a column with conditions on dates.
 Wording wording_of_definition(Session& s, std::string_view sql) {
   Wording refusal;
   for (const DefinedColumn& column : defined_table(sql).columns)
     if (const std::string why = why_no_type(column.type); s.dates->is_clients && !why.empty())
       refusal.refused = {kWrongSql, from_utf8(why)};
+  if (const std::string name = table_of_two_files(s, sql); s.dates->is_clients && !name.empty())
+    refusal.refused = {kWrongSql, from_utf8("both files have a table " + name +
+                                            ": open the other one by itself to define that")};
   if (refusal.refused) return refusal;
   std::optional<std::vector<FoundTable>> tables;  // looked for when there is an expression
   return word_definition(sql, [&](const DefinedExpression& e, std::string_view statement) {

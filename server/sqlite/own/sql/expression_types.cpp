@@ -851,6 +851,13 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
     let_be_dates(parts, &types);
   }
   const DeclaredType type = decide(rule.way, types);
+  // "1 + ?" may have any digits, as long as nobody knows what is bound.
+  const auto is_unknown = [&](size_t i) {
+    return parts[i]->kind == Kind::kMarker && !types[i].kob_type;
+  };
+  for (size_t i = 0; i < types.size() && rule.way == RuleWay::kCounted; ++i)
+    if (is_unknown(i) && (!type.kob_type || holds_whole_numbers(type.kob_type)))
+      return numeric_with(kAnyDigits);
   if (!is_numeric(type)) return type;
   for (size_t i = 0; i < types.size(); ++i)  // what is bound may have any digits
     if (!types[i].kob_type && parts[i]->kind != Kind::kConstant) return numeric_with(kAnyDigits);

@@ -38,6 +38,7 @@ class Fractions {
   void write_digits(const SqlExpression& e);
   void cast(const SqlExpression& e);
   void keep_rest(const SqlExpression& e);
+  void round_to_tens(const SqlExpression& e);
   void shorten(const SqlExpression& quotient, const DeclaredType& type);
   bool is_real(const SqlExpression& e);
 
@@ -79,8 +80,7 @@ void Fractions::look_at(const SqlExpression& e) {
     return e.kind == Kind::kFunction && is_same_word(e.word, name);
   };
   if (is_function("avg") && e.parts.size() == 1) return shorten(e, types_.of(e.parts[0]));
-  if (is_function("round") && !is_kept_ && e.parts.size() == 2 && e.parts[1].is("-"))
-    return edits_.replace(e.word, "kob_rounded");  // to tens, which SQLite doesn't know
+  if (is_function("round") && e.parts.size() == 2 && e.parts[1].is("-")) return round_to_tens(e);
   if (is_function("mod") && e.parts.size() == 2) return keep_rest(e);
   if (!(e.is("/") || e.is("%")) || e.parts.size() != 2) return;
   const DeclaredType type = types_.of(e);
@@ -112,6 +112,17 @@ bool Fractions::is_real(const SqlExpression& e) {
   return e.kind == Kind::kName && is_declared(types_.declaration(e));
 }
 
+// "round(x, -1)", which SQLite takes for round(x).
+void Fractions::round_to_tens(const SqlExpression& e) {
+  const std::string_view digits = e.parts[1].parts[0].word, number = e.parts[0].text;
+  if (!is_kept_) return edits_.replace(e.word, "kob_rounded");
+  const size_t zeros = digits.size() == 1 ? static_cast<size_t>(digits[0] - '0') : 0;
+  const std::string tens = "1" + std::string(zeros, '0') + ".0";
+  edits_.surround(e.text, "(", " * " + tens + ")");
+  const char* const end = number.data() + number.size();
+  edits_.replace({end, static_cast<size_t>(e.parts[1].text.end() - end)}, " / " + tens);
+}
+
 void Fractions::keep_rest(const SqlExpression& e) {
   const SqlExpression &number = e.parts[0], &by = e.parts[1];
   const char* const behind_number = number.text.data() + number.text.size();
@@ -139,7 +150,7 @@ void Fractions::write_digits(const SqlExpression& e) {
   const std::optional<int32_t> digits = digits_behind_point(types_.of(e));
   const bool is_whole_column = e.kind == Kind::kName && digits == 0;
   if (!digits || is_whole_column) return;
-  if (e.kind == Kind::kNumber) return edits_.replace(e.text, "'" + std::string(e.text) + "'");
+  if (e.kind == Kind::kNumber) return edits_.replace(e.text, "'" + std::string(e.word) + "'");
   const std::string count = std::to_string(*digits);
   if (!is_kept_) return edits_.surround(e.text, "kob_amount(", ", " + count + ")");
   if (e.kind != Kind::kSelect)
@@ -151,6 +162,8 @@ void Fractions::write_digits(const SqlExpression& e) {
 
 // SQLite itself heeds no digits.
 void Fractions::cast(const SqlExpression& e) {
+  if (is_numeric(e.word) && !is_kept_ && types_.of(e.parts[0]).kob_type == GX_FLOAT32_TYPE)
+    edits_.surround(e.parts[0].text, "kob_real_text(", ")");
   const std::string type = rounded_type(e.word);
   if (type.empty()) return;
   const NumberType numbers = numbers_in(type);
@@ -185,9 +198,9 @@ Signs signs_in(std::string_view sql) {
   }
   if (has_letters_of(sql, "numeric(") || has_letters_of(sql, "decimal("))
     return Signs::kOfQuotients;
-  const bool has_sum =
-      has_letters_of(sql, "sum(") || has_letters_of(sql, "avg(") || has_letters_of(sql, "cast(");
-  return has_sum ? Signs::kOfSums : found;
+  constexpr std::string_view kWords[] = {"sum(", "avg(", "mod(", "round(", "cast("};
+  const auto is_said = [&](std::string_view word) { return has_letters_of(sql, word); };
+  return std::ranges::any_of(kWords, is_said) ? Signs::kOfSums : found;
 }
 
 // "1.15 * 100", which is 115: numbers that stand in the text are "numeric", too.

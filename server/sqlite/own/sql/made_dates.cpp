@@ -15,13 +15,26 @@ namespace kob::store {
 
 using Kind = SqlExpression::Kind;
 
-// What a column holds for a text of a UUID, and NULL for another one, in the words of SQLite alone:
-// this stands before the text, and that behind it.
-static std::string before_uuid(std::string_view text) {
-  return "CASE WHEN trim(" + std::string(text) +
-         ", '{}') LIKE '________-____-____-____-____________' THEN '{' || upper(trim(";
+// In words that other programs run, too, "kob_v" stands for the value.
+constexpr std::string_view kPlaceOfValue = "kob_v";
+// What a column holds for a text of a UUID, and NULL for another one.
+constexpr char kUuidOfText[] =
+    "CASE WHEN trim(kob_v, '{}') LIKE '________-____-____-____-____________' THEN '{' || "
+    "upper(trim(kob_v, '{}')) || '}' END";
+
+// The value is computed once where it may have changes of its own: they are made in one place. But
+// only statements can have a SELECT, and no condition of a table.
+void DatedStatement::put_around(const SqlExpression& e, const std::string& words) {
+  const bool may_select = statement_.verb() != "SELECT" || statement_.makes_view();
+  if (may_select && !e.parts.empty())
+    return surround(e.text, "(SELECT " + words + " FROM (SELECT ", " AS kob_v))");
+  const size_t last = words.rfind(kPlaceOfValue);
+  std::string before = words.substr(0, last);
+  for (size_t at = before.find(kPlaceOfValue); at != before.npos;
+       at = before.find(kPlaceOfValue, at))
+    before.replace(at, kPlaceOfValue.size(), e.text), at += e.text.size();
+  surround(e.text, before, words.substr(last + kPlaceOfValue.size()));
 }
-constexpr char kBehindUuid[] = ", '{}')) || '}' END";
 
 void DatedStatement::wrap(const SqlExpression& e, Dated to, Use what) {
   if (holds_numbers(to.type))
@@ -48,29 +61,25 @@ void DatedStatement::wrap(const SqlExpression& e, Dated to, Use what) {
 // Other programs run the triggers of a file, too, and know SQLite's own functions alone. These give
 // NULL for what is no date, and nobody would learn that it is lost.
 void DatedStatement::wrap_kept(const SqlExpression& e, Dated to, Use what) {
-  const std::string value(e.text);
-  const auto refuse_others = [&](const char* why) {
-    return ", CASE WHEN " + value + " IS NOT NULL THEN RAISE(ABORT, '" + why + "') END)";
+  const auto or_refuse = [&](const std::string& words, const char* why) {
+    put_around(e, "coalesce(" + words + ", CASE WHEN kob_v IS NOT NULL THEN RAISE(ABORT, '" + why +
+                      "') END)");
   };
   if (to.is_uuid()) {
-    if (what != Use::kWriting) return;
-    return surround(e.text, "coalesce(" + before_uuid(value),
-                    kBehindUuid + refuse_others("a text that is no UUID"));
+    if (what == Use::kWriting) or_refuse(kUuidOfText, "a text that is no UUID");
+    return;
   }
   if (to.is_moment() && what == Use::kWriting)  // which keeps its zone
-    return surround(e.text,
-                    "coalesce(CASE WHEN julianday(" + value + ") IS NOT NULL THEN " +
-                        (to.size == kInUtc ? kMomentOfDate : "("),
-                    ") END" + refuse_others("a text that is no date"));
-  std::string before = "julianday(", behind = ")";
-  if (to.size == GX_SIZE_TIME_ONLY)
-    before += "'1899-12-30 ' || strftime('%H:%M:%f', ", behind += ")";
-  if (to.size == GX_SIZE_DATE_ONLY) before += "date(", behind += ")";
-  if (what == Use::kWriting) {
-    before = "coalesce(" + before;
-    behind += refuse_others("a text that is no date");
-  }
-  surround(e.text, before, behind);
+    return or_refuse(std::string("CASE WHEN julianday(kob_v) IS NOT NULL THEN ") +
+                         (to.size == kInUtc ? kMomentOfDate : "(") + "kob_v) END",
+                     "a text that is no date");
+  const std::string words = to.size == GX_SIZE_TIME_ONLY
+                                ? "julianday('1899-12-30 ' || strftime('%H:%M:%f', kob_v))"
+                            : to.size == GX_SIZE_DATE_ONLY ? "julianday(date(kob_v))"
+                                                           : "julianday(kob_v)";
+  if (what == Use::kWriting) return or_refuse(words, "a text that is no date");
+  const size_t at = words.find(kPlaceOfValue);
+  surround(e.text, words.substr(0, at), words.substr(at + kPlaceOfValue.size()));
 }
 
 // SQLite would take the year for the number that it wants.
@@ -108,7 +117,7 @@ void DatedStatement::convert_to_uuid(const SqlExpression& cast) {
   edits_.replace(cast.word, "uuid text");
   if (value.kind == Kind::kText) return convert_uuid(value, Use::kWriting);
   if (!is_kept_) return wrap(value, {GX_UUID_TYPE}, Use::kWriting);
-  surround(value.text, before_uuid(value.text), kBehindUuid);
+  put_around(value, kUuidOfText);
 }
 
 // Moments are texts, of which SQLite would make a number for this type alone.

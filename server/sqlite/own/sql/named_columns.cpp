@@ -73,22 +73,36 @@ static std::set<const SqlQuery*> compared_queries(const SqlStatement& statement)
   return found;
 }
 
+static std::string_view called(const SqlTable& table) {
+  return table.alias.empty() ? table.name : table.alias;
+}
+
+// "visits JOIN north.visits"
+static bool has_same_names(const SqlSelect& select) {
+  for (size_t i = 1; i < select.tables.size(); ++i)
+    for (size_t j = 0; j < i; ++j)
+      if (is_same_word(unquoted(called(select.tables[i])), unquoted(called(select.tables[j]))))
+        return true;
+  return false;
+}
+
 // The columns that a star means, or empty where it may stay.
 static std::string columns_of_star(const SqlSelect& select, const SqlExpression& star,
                                    ExpressionTypes& types) {
   std::string all;
   bool has_dates = false;
+  if (has_same_names(select)) return {};
   for (const SqlTable& table : select.tables) {
-    const std::string_view called = table.alias.empty() ? table.name : table.alias;
-    const std::string owner = called.empty() ? "" : std::string(called) + ".";
+    const std::string_view name = called(table);
+    const std::string owner = name.empty() ? "" : std::string(name) + ".";
     const bool is_meant =
         star.text == "*" ||
-        is_same_word(unquoted(star.text.substr(0, star.text.rfind('.'))), unquoted(called));
+        is_same_word(unquoted(star.text.substr(0, star.text.rfind('.'))), unquoted(name));
     if (!is_meant) continue;
-    for (const std::string& name : types.columns_of(select, table)) {
-      const int32_t type = types.of_column(select, table, name).kob_type;
+    for (const std::string& column : types.columns_of(select, table)) {
+      const int32_t type = types.of_column(select, table, column).kob_type;
       has_dates |= is_date(type) || type == GX_UUID_TYPE || type == GX_STRING_TYPE;
-      add_to(all, owner + name);
+      add_to(all, owner + column);
     }
   }
   return has_dates ? all : "";
@@ -181,13 +195,14 @@ class JoinedRows {
   JoinedColumns meant_, given_;
 };
 
-// Empty where "*" has the right order, or brackets join tables among themselves.
+// Empty where "*" has the right order, brackets join tables among themselves, or two of them are
+// called alike.
 std::string columns_of_join(const SqlSelect& select, ExpressionTypes& types) {
+  if (has_same_names(select)) return {};
   JoinedRows rows;
   for (size_t i = 0; i < select.tables.size(); ++i) {
     const SqlTable& table = select.tables[i];
-    const std::string_view called = table.alias.empty() ? table.name : table.alias;
-    const std::string owner = called.empty() ? "" : std::string(called) + ".";
+    const std::string owner = called(table).empty() ? "" : std::string(called(table)) + ".";
     JoinedColumns columns;
     for (const std::string& name : types.columns_of(select, table))
       columns.push_back({owner, name});

@@ -48,8 +48,7 @@ bool is_computed(const SqlExpression& e, ExpressionTypes& types) {
 // Without a type what is bound may also be no number.
 void take_for_number(const SqlExpression& e, int32_t type, SqlEdits* edits) {
   if (e.kind == Kind::kMarker)
-    return type ? edits->surround(e.text, "kob_new_number(", behind_new_number(type))
-                : edits->surround(e.text, "kob_number(", ")");
+    return edits->surround(e.text, "kob_number(", ", " + std::to_string(type) + ")");
   const NewNumber number = new_number(unquoted(e.word), GX_FLOAT64_TYPE);
   if (number.why.empty()) edits->replace(e.text, literal_of(number));
 }
@@ -108,7 +107,8 @@ bool shorten_reals(const SqlExpression& e, const Expressions& all, ExpressionTyp
   const auto is_short = [&](const SqlExpression* one) {
     return !may_be_text(one) && types.of(*one).kob_type == GX_FLOAT32_TYPE;
   };
-  if (std::ranges::none_of(all, is_short)) return false;
+  const bool has_rows = std::ranges::count(e.parts, Kind::kList, &SqlExpression::kind) > e.is("IN");
+  if (has_rows || std::ranges::none_of(all, is_short)) return false;
   for (const SqlExpression* one : all) {
     const bool is_cast = one->kind == Kind::kCast && is_same_word(one->word, "real"),
                is_listed = one->kind == Kind::kNumber && e.is("IN");
@@ -141,7 +141,8 @@ std::string with_numbers_beside_texts(Session& s, std::string_view sql,
         all, [&](const auto* one) { return !may_be_text(one) && !is_number(one); });
     if (std::ranges::none_of(all, may_be_text)) return;
     for (const SqlExpression* part : all)
-      if (is_computed(*part, types) && (!has_column || !is_number(part)))
+      if (!(e.is("IN") && part->kind == Kind::kSelect) && is_computed(*part, types) &&
+          (!has_column || !is_number(part)))
         edits.surround(part->text, "CAST(", " AS numeric)");
   });
   // Each row of VALUES that is written meets its column, and not the others.

@@ -56,13 +56,9 @@ void DatedStatement::write_text(const SqlExpression& value, int32_t size) {
     return edits_.replace(value.text, "'" + std::string(value.word) + "'");
   convert_to_text(value, size);
   const std::optional<int32_t> behind_point = digits_behind_point(types_.of(value));
-  if (is_kept_ && behind_point && value.kind != Kind::kNumber && value.kind != Kind::kSelect) {
-    const std::string text(value.text);
-    return surround(value.text,
-                    "CASE WHEN " + text + " IS NOT NULL THEN printf('%." +
-                        std::to_string(*behind_point) + "f', ",
-                    ") END");
-  }
+  if (is_kept_ && behind_point && value.kind != Kind::kNumber)
+    return put_around(value, "CASE WHEN kob_v IS NOT NULL THEN printf('%." +
+                                 std::to_string(*behind_point) + "f', kob_v) END");
   if (!is_kept_ && types_.of(value).kob_type == GX_FLOAT32_TYPE)
     return surround(value.text, "kob_real_text(", ")");
   const std::optional<int32_t> digits =
@@ -166,6 +162,12 @@ void DatedStatement::write_number(const SqlExpression& value, Dated column) {
     if (is_rounded || is_short) edits_.replace(value.text, literal_of(number));
     return;
   }
+  // A "real" has 0.1 there, and not the next double.
+  const bool is_numeric = column.size != 0 && !is_kept_;
+  if (is_numeric && types_.of(value).kob_type == GX_FLOAT32_TYPE) {
+    wrap(value, column, Use::kWriting);
+    return surround(value.text, "kob_real_text(", ")");
+  }
   if (is_sure_number(value, column.numbers())) return;
   if (is_kept_) return write_number_kept(value, column.numbers());
   wrap(value, column, Use::kWriting);
@@ -176,27 +178,28 @@ void DatedStatement::write_number(const SqlExpression& value, Dated column) {
 // With SQLite's own functions alone, as wrap_kept().
 void DatedStatement::write_number_kept(const SqlExpression& value, const NumberType& numbers) {
   const int32_t type = numbers.kob_type;
-  const std::string text(value.text), number = "CAST(" + text + " AS numeric)";
-  std::string before =
-      "CASE WHEN " + number + " <> " + text + " THEN RAISE(ABORT, 'a text that is no number') ";
+  const std::string number = "CAST(kob_v AS numeric)";
+  std::string words =
+      "CASE WHEN " + number + " <> kob_v THEN RAISE(ABORT, 'a text that is no number') ";
   if (numbers.is_rounded()) {
-    before += "WHEN abs(" + number + ") >= " + std::string(numbers.digits, '9') + ".5e-" +
-              std::to_string(numbers.behind_point) +
-              " THEN RAISE(ABORT, 'a number that is too large for its column') WHEN typeof(" +
-              text + ") = 'integer' THEN " + text + " ";
-    return surround(value.text, before + "ELSE round((", behind_rounded(numbers) + " END");
+    words += "WHEN abs(" + number + ") >= " + std::string(numbers.digits, '9') + ".5e-" +
+             std::to_string(numbers.behind_point) +
+             " THEN RAISE(ABORT, 'a number that is too large for its column') WHEN typeof(kob_v) = "
+             "'integer' THEN kob_v ELSE round((kob_v" +
+             behind_rounded(numbers) + " END";
+    return put_around(value, words);
   }
   if (holds_whole_numbers(type)) {
-    before += "WHEN typeof(" + text + ") = 'text' AND " + number + " <> round(" + number +
-              ") THEN RAISE(ABORT, 'a text that is no whole number') ";
+    words += "WHEN typeof(kob_v) = 'text' AND " + number + " <> round(" + number +
+             ") THEN RAISE(ABORT, 'a text that is no whole number') ";
     const WholeNumbers all = numbers_of(type);
     if (type != GX_INT64_TYPE)
-      before += "WHEN " + number + " NOT BETWEEN " + std::to_string(all.least) + " AND " +
-                std::to_string(all.most) +
-                " THEN RAISE(ABORT, 'a number that is too large for its column: declare bigint') ";
-    before += "WHEN typeof(" + text + ") = 'real' THEN CAST(round(" + text + ") AS integer) ";
+      words += "WHEN " + number + " NOT BETWEEN " + std::to_string(all.least) + " AND " +
+               std::to_string(all.most) +
+               " THEN RAISE(ABORT, 'a number that is too large for its column: declare bigint') ";
+    words += "WHEN typeof(kob_v) = 'real' THEN CAST(round(kob_v) AS integer) ";
   }
-  surround(value.text, before + "ELSE ", " END");
+  put_around(value, words + "ELSE kob_v END");
 }
 
 // "CAST(paid AS double precision)", which PostgreSQL demands of a text: SQLite itself makes 12 of

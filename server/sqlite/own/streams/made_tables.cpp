@@ -39,6 +39,16 @@ std::optional<NewTable> new_table(const std::string& sql, std::string_view made)
                   is_same_word(schema, "temp"), is_same_word(schema, "main")};
 }
 
+// "CAST(paid AS numeric(12, 2))"
+bool is_numeric_cast(const GX_COLUMN_DEF& column) {
+  return column.size > 0 && ((column.kob_type == GX_FLOAT64_TYPE && column.decimal_digits > 0) ||
+                             column.kob_type == GX_INT64_TYPE);
+}
+std::string numeric_like(const GX_COLUMN_DEF& column) {
+  return rounded_type("numeric(" + std::to_string(column.size) + ", " +
+                      std::to_string(column.decimal_digits) + ")");
+}
+
 // Two of one name get others from SQLite. Nothing for them, nor for what can't be declared.
 std::string declared_columns(Session& s, const Cursor& result, bool is_temporary) {
   const GX_STREAM_ROW& row = result.row;
@@ -54,8 +64,9 @@ std::string declared_columns(Session& s, const Cursor& result, bool is_temporary
     const DeclaredType first = is_amount ? type_of(declared) : DeclaredType();
     const bool are_equal =
         first.size == column.size && first.decimal_digits == column.decimal_digits;
-    const std::string type = is_amount                          ? are_equal ? declared : "numeric"
-                             : column.kob_type != GX_SHAPE_TYPE ? declaration_of(column)
+    const std::string type = is_amount ? are_equal ? declared : "numeric"
+                             : !declared && is_numeric_cast(column) ? numeric_like(column)
+                             : column.kob_type != GX_SHAPE_TYPE     ? declaration_of(column)
                              : is_temporary ? declare_temporary_layer(s, *result.layer_in(i))
                                             : "geometry";
     if (type.empty() || std::any_of(row.columns, row.columns + i, has_name)) return {};
@@ -91,6 +102,25 @@ class MarkersOf {
   GX_STREAM_ROW& part_;
 };
 
+int32_t fill(Session& s, const Cursor& cursor, const std::string& name, const std::string& query) {
+  Statement rows = prepare_for(s, "INSERT INTO " + name + " " + query, marker_types(cursor));
+  const int32_t status = rows.ok() ? cursor.bind_parameters(s, rows) : s.dbms_error();
+  return status || rows.run() ? status : s.dbms_error();
+}
+
+// "CREATE TEMP TABLE p AS SELECT * FROM p" reads the one of the store. So the new one gets its name
+// when it has its rows.
+int32_t fill(Session& s, const Cursor& cursor, const NewTable& table, const std::string& columns,
+             const std::string& query) {
+  const std::string name = table.is_temporary ? "temp.kob_made" : table.name,
+                    create = table.is_temporary ? "CREATE TEMP TABLE kob_made" : table.create;
+  int32_t status = s.run((create + " (" + columns + ")").c_str());
+  if (!status) status = fill(s, cursor, name, query);
+  if (status || !table.is_temporary) return status;
+  const std::string given = table.name.substr(table.name.find('.') + 1);
+  return s.run(("ALTER TABLE " + name + " RENAME TO " + given).c_str());
+}
+
 }  // namespace
 
 std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
@@ -108,12 +138,7 @@ std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
   const std::string columns = declared_columns(s, result, table->is_temporary);
   if (columns.empty()) return std::nullopt;
   const auto make = [&] {
-    int32_t status = s.run((table->create + " (" + columns + ")").c_str());
-    if (status) return status;
-    Statement rows =
-        prepare_for(s, "INSERT INTO " + table->name + " " + query, marker_types(cursor));
-    status = rows.ok() ? cursor.bind_parameters(s, rows) : s.dbms_error();
-    if (!status && !rows.run()) status = s.dbms_error();
+    int32_t status = fill(s, cursor, *table, columns, query);
     if (status || !table->is_in_store) return status;
     const std::u16string name = table_name(from_utf8(tree.made()));
     status = make_layers_like(s, name, result);
