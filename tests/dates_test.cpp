@@ -902,6 +902,23 @@ TEST_F(Dates, MayBeTextsOfOtherPrograms) {
   EXPECT_EQ(ids_where("seen = '2021-01-31'"), "7");
 }
 
+// What the server asks about a table for one statement is no answer for another.
+TEST_F(Dates, AreFoundBehindAStatementWithBoundNumbers) {
+  KOB_ONLY_SQLITE("a column of PostgreSQL holds dates alone");
+  ASSERT_EQ(run("CREATE INDEX found ON visits (id, seen)"), GXE_SUCCESS);
+  run_elsewhere("INSERT INTO visits (id, seen) VALUES (5, '2020-05-05'), (6, '2021-04-01 10:00')");
+  int32_t id = 20;
+  uint16_t indicator = GX_VALUE_PRESENT;
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_INT32_TYPE, 4, &id, &indicator), 0);
+  ASSERT_EQ(
+      run("SELECT nullif(v.seen, (SELECT min(w.seen) FROM visits w)) FROM visits v WHERE v.id "
+          "<> ?"),
+      GXE_SUCCESS);
+  EXPECT_EQ(ids("SELECT v.id FROM visits v WHERE v.id IN (SELECT w.id FROM visits w WHERE w.seen < "
+                "'2021-01-01') ORDER BY v.id"),
+            "15");
+}
+
 TEST_F(Dates, MayBeTextsOfDaysBesideThoseOfMoments) {
   KOB_ONLY_SQLITE("a column of PostgreSQL holds dates alone");
   run_elsewhere(

@@ -389,6 +389,16 @@ TEST_F(Sql, FitsWhatTriggersWrite) {
   EXPECT_EQ(rows("SELECT days, told FROM log WHERE fee = 5 AND due IS NULL"), "30 '12.50'; ");
 }
 
+// SQLite itself forgets the condition, and all rows would go.
+TEST_F(Sql, HeedsConditionsAroundOuterJoins) {
+  const std::string all =
+      "SELECT id AS c FROM p UNION ALL SELECT r.id FROM p l RIGHT JOIN p r ON l.n = r.id";
+  EXPECT_EQ(rows("SELECT c FROM (" + all + ") q WHERE c > 2"), "3; 3; ");
+  ASSERT_EQ(run(("CREATE VIEW shown AS " + all).c_str()), 0);
+  EXPECT_EQ(run("DELETE FROM p WHERE id IN (SELECT c FROM shown WHERE c = 7)"), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM p"), 3);
+}
+
 TEST_F(Sql, GivesWhatTablesShareFirst) {
   ASSERT_EQ(run("CREATE TABLE q (n integer, m integer)"), 0);
   ASSERT_EQ(run("INSERT INTO q VALUES (10, 100)"), 0);

@@ -179,6 +179,7 @@ void tell_types(Session& s, Statement& to, const MarkerTypes& types) {
     may_meet_texts |= (types[i] == GX_DATE_TYPE || holds_numbers(types[i])) &&
                       !to.date_at(static_cast<int>(i) + 1);
   if (!may_meet_texts) return;
+
   std::vector<DateMarker> texts = TextMarkers(s, to.prepared().sqlites_sql(), types.size()).find();
   // "date(seen) < ?" compares dates by now.
   std::erase_if(texts, [&](const DateMarker& marker) { return to.date_at(marker.place); });

@@ -12,6 +12,7 @@
 #include "own/database/decimal_number.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/database/searched_table.h"
+#include "own/sql/dates_in_sql.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
@@ -777,6 +778,8 @@ struct ExpressionTypes::Known {
   std::optional<Columns> columns_of_view(const SqlTable& table);
 
   Session& s;
+  // In other words a question would stay in the cache, and be the answer to somebody else's.
+  const AsItStands questions{s};
   const SqlStatement& statement;
   const std::vector<DeclaredType> markers;
   std::map<std::pair<const SqlSelect*, std::string_view>, DeclaredType> names;

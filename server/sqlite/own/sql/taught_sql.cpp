@@ -4,6 +4,8 @@
 #include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
 #include "own/sql/dates_in_sql.h"
+#include "own/sql/known_tables.h"
+#include "own/sql/lost_conditions.h"
 #include "own/sql/named_columns.h"
 #include "own/sql/standard_forms.h"
 #include "server/store/session/session.h"
@@ -29,6 +31,8 @@ Wording wording_of_text(Session& s, std::string_view sql, bool is_refused) {
   if (!is_clients || wording.refused || (is_refused && wording.sql.empty())) return wording;
   std::string named = with_joined_columns(s, wording.sql.empty() ? sql : wording.sql);
   if (!named.empty()) wording.sql = std::move(named);
+  std::string kept = with_kept_conditions(wording.sql.empty() ? sql : wording.sql);
+  if (!kept.empty()) wording.sql = std::move(kept);
   return wording;
 }
 

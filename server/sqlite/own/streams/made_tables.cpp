@@ -11,6 +11,7 @@
 #include "server/store/layers/analyses.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
+#include "server/store/streams/streams.h"
 
 namespace kob::store {
 namespace {

@@ -1,0 +1,41 @@
+#include "own/sql/lost_conditions.h"
+
+#include <algorithm>
+
+#include "own/sql/sql_edits.h"
+#include "own/sql/sql_tree.h"
+#include "server/store/database/sql_tokens.h"
+
+namespace kob::store {
+
+static bool joins_outwards(const SqlSelect& select) {
+  return std::ranges::any_of(select.from, [](std::string_view piece) {
+    for (Tokens token(piece); token; token.skip())
+      if (token.is("RIGHT") || token.is("FULL")) return true;
+    return false;
+  });
+}
+
+static bool has_limit(const SqlQuery& query) {
+  for (Tokens token(query.text); token; token.skip())
+    if (token.is("LIMIT")) return true;
+  return false;
+}
+
+std::string with_kept_conditions(std::string_view sql) {
+  const bool may_lose_some =
+      has_letters_of(sql, "union") && (has_letters_of(sql, "right") || has_letters_of(sql, "full"));
+  if (!may_lose_some) return {};
+  const SqlStatement statement(explained(sql));
+  if (!statement.is_whole()) return {};
+  SqlEdits edits(sql);
+  for (const SqlQuery* query : queries_of(statement)) {
+    const bool has_condition = query != &statement.query() || statement.makes_view();
+    if (has_condition && query->selects.size() > 1 && !has_limit(*query) &&
+        std::ranges::any_of(query->selects, [](const auto& one) { return joins_outwards(*one); }))
+      edits.surround(query->text, "", " LIMIT -1");
+  }
+  return edits.empty() ? "" : edits.text();
+}
+
+}  // namespace kob::store
