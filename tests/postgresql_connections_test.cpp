@@ -616,8 +616,9 @@ TEST_F(PostgresqlConnections, ThatAreLetGoStopTheirWork) {
       if (!status) status = GX_stream_execute(stream);
       EXPECT_EQ(status, GXE_NETWORK_IO);
     });
+    // Not yet while it is prepared.
     const std::string question =
-        std::string("SELECT count(*)") + kOthers + " AND query LIKE '%pg_sleep%'";
+        std::string("SELECT count(*)") + kOthers + " AND wait_event = 'PgSleep'";
     while (number(question) == 0) std::this_thread::sleep_for(10ms);
     const Clock::time_point freed = Clock::now();
     if (parks) EXPECT_EQ(GX_connection_release_to_pool(other), GXE_NETWORK_IO);

@@ -290,7 +290,6 @@ void fit_computed(const DefinedTable& table, const DefinedColumn& column,
   else if (!given.empty() && !before.empty() && !has_letters(type.kob_type))
     edits->surround(given, before, behind);
   if (before.empty()) return;
-
   std::string limit;
   if (numbers.is_rounded()) {
     limit = "abs(" + std::string(column.name) + ") < 1e" +
@@ -335,8 +334,8 @@ std::string declare_types(Session& s, const std::string& sql) {
       if (is_serial(column.type)) count_on(column, &edits);
       continue;
     }
-    // SQLite lets any number of rows have NULL for a key, and nobody would find them again.
     if (!why_no_type(column.type).empty()) continue;
+    // SQLite lets any number of rows have NULL for a key, and nobody would find them again.
     if (is_in_key && !says_not_null(column.constraints))
       edits.surround(column.type.empty() ? column.name : column.type, "", " NOT NULL");
     if (const std::string numeric = rounded_type(column.type); !numeric.empty()) {
