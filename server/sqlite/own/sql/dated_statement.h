@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <memory>
 #include <set>
 #include <string>
 #include <string_view>
@@ -22,6 +23,7 @@
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
 #include "own/sql/standard_forms.h"
+#include "own/sql/worded_text.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/session.h"
 
@@ -51,18 +53,20 @@ class DatedStatement {
   // What the file keeps has functions that other programs know, too.
   // kReadingAll: all rows of a table are read anyway, also to see whether there are texts.
   enum class For { kNow, kKeeping, kReadingAll };
-  DatedStatement(Session& s, std::string_view sql, std::vector<FoundTable> tables,
-                 For purpose = For::kNow, std::string_view rows_around = {},
-                 const std::set<int>& certain = {})
+  DatedStatement(Session& s, const WordedText& text, std::vector<FoundTable> tables,
+                 For purpose = For::kNow, const std::set<int>& certain = {})
       : s_(s),
-        sql_(sql),
+        sql_(text.sql()),
         tables_(std::move(tables)),
-        statement_(explained(sql), rows_around),
+        statement_(text.tree()),
         is_kept_(purpose == For::kKeeping || statement_.makes_view()),
         reads_all_(purpose == For::kReadingAll),
         certain_(certain),
-        types_(s, statement_, with_dates(certain)),
-        edits_(sql) {}
+        own_types_(certain.empty()
+                       ? nullptr
+                       : std::make_unique<ExpressionTypes>(s, statement_, with_dates(certain))),
+        types_(own_types_ ? *own_types_ : text.types(s)),
+        edits_(text.sql()) {}
   Wording word();
   // Are dates of several columns compared, as to join tables by their days?
   bool may_join() const { return may_join_; }
@@ -165,13 +169,14 @@ class DatedStatement {
   Session& s_;
   const std::string_view sql_;
   const std::vector<FoundTable> tables_;  // that have dates
-  const SqlStatement statement_;
+  const SqlStatement& statement_;
   const bool is_kept_, reads_all_;
   bool may_join_ = false;
   bool keeps_time_ = false;  // what is bound now beside a day
   const std::set<int> certain_;
   std::set<int> doubtful_ = certain_;
-  ExpressionTypes types_;
+  const std::unique_ptr<ExpressionTypes> own_types_;  // where some markers are certain
+  ExpressionTypes& types_;
   std::vector<const SqlQuery*> queries_;
   std::vector<const char*> names_;  // that may be those of dates: where they begin
   SqlEdits edits_;

@@ -19,30 +19,13 @@
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
+#include "own/sql/worded_text.h"
 #include "own/streams/client_statements.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
 namespace {
-
-// A text that gets other words one step after the other. A step gives "" where it leaves it alone.
-class RewordedText {
- public:
-  explicit RewordedText(std::string_view sql) : given_(sql) {}
-  std::string_view now() const { return own_.empty() ? given_ : std::string_view(own_); }
-  void take(std::string sql) {
-    if (!sql.empty()) own_ = std::move(sql);
-  }
-  // For a wording that was made of it.
-  void complete(Wording* wording) {
-    if (wording->sql.empty()) wording->sql = std::move(own_);
-  }
-
- private:
-  const std::string_view given_;
-  std::string own_;
-};
 
 // --- Definitions --------------------------------------------------------------------------------
 
@@ -120,11 +103,10 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
       if (!tables) tables = tables_in(s, sql);
       const bool is_statement = e.kind == DefinedExpression::kStatement;
       const std::string_view rows = is_statement ? std::string_view(e.rows) : "";
-      RewordedText text(statement);
-      text.take(with_fractions_kept(s, text.now(), rows));
-      text.take(with_numbers_beside_texts(s, text.now(), rows));
-      Wording wording =
-          DatedStatement(s, text.now(), *tables, DatedStatement::For::kKeeping, rows).word();
+      WordedText text(statement, rows);
+      text.take(with_fractions_kept(s, text));
+      text.take(with_numbers_beside_texts(s, text));
+      Wording wording = DatedStatement(s, text, *tables, DatedStatement::For::kKeeping).word();
       text.complete(&wording);
       return wording;
     }
@@ -135,17 +117,18 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
 // For "a.day = b.seen" SQLite makes an index by itself, but not for a CASE around these, where
 // another program may have left texts. To make it a table is read as a whole, and so can we, to
 // find none.
-Wording wording_of_dates(Session& s, std::string_view sql, const std::vector<FoundTable>& tables,
+Wording wording_of_dates(Session& s, const WordedText& text, const std::vector<FoundTable>& tables,
                          const std::set<int>& certain = {}) {
-  DatedStatement dates(s, sql, tables, DatedStatement::For::kNow, {}, certain);
+  DatedStatement dates(s, text, tables, DatedStatement::For::kNow, certain);
   Wording wording = dates.word();
   if (wording.refused && dates.doubtful().size() > certain.size())
-    return wording_of_dates(s, sql, tables, dates.doubtful());
+    return wording_of_dates(s, text, tables, dates.doubtful());
   if (wording.refused || wording.sql.empty() || !dates.may_join()) return wording;
   Wording reading =
-      DatedStatement(s, sql, tables, DatedStatement::For::kReadingAll, {}, certain).word();
+      DatedStatement(s, text, tables, DatedStatement::For::kReadingAll, certain).word();
   const std::string question =
-      "EXPLAIN QUERY PLAN " + std::string(explained(reading.sql.empty() ? sql : reading.sql));
+      "EXPLAIN QUERY PLAN " +
+      std::string(explained(reading.sql.empty() ? text.sql() : reading.sql));
   Statement plan = s.database.prepare(question);
   bool has_own_index = false, reads_all = false, reads_part = false;
   while (plan.step()) {
@@ -229,15 +212,16 @@ Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes&) {
 }
 
 AsItStands::AsItStands(Session& s)
-    : dates_(s.dates ? s.dates : s.dates = std::make_shared<TablesWithDates>()),
-      before_(std::exchange(dates_->is_at_work, true)) {}
+    : dates_(s.dates ? s.dates : s.dates = std::make_shared<TablesWithDates>()) {
+  ++dates_->num_at_work;
+}
 AsItStands::~AsItStands() {
-  dates_->is_at_work = before_;
+  --dates_->num_at_work;
 }
 
 Wording wording_of(Session& s, const Prepared& statement) {
   if (statement.is_transaction) return {};
-  if (s.dates && s.dates->is_at_work) {
+  if (s.dates && s.dates->num_at_work) {
     Wording as_it_stands;
     as_it_stands.is_for_once = std::ranges::any_of(statement.reads, [](const std::string& table) {
       return !is_sqlites(table) && !is_servers(table);
@@ -254,24 +238,24 @@ Wording wording_of(Session& s, const Prepared& statement) {
   const bool is_gated = writes && s.dates->is_clients && !statement.changes_everything;
   if (is_gated)
     if (std::optional<Wording> plain = word_plain_statement(s, sql)) return std::move(*plain);
-  RewordedText text(sql);
-  if (writes) text.take(by_former_rows(s, text.now()));
-  if (is_gated) text.take(with_named_values(s, text.now()));
+  WordedText text(sql);
+  if (writes) text.take(by_former_rows(s, text));
+  if (is_gated) text.take(with_named_values(s, text));
   // The server's questions about its own tables mean what they say, and come with each command.
   const bool is_question = !s.dates->is_clients && !statement.tables.empty() &&
                            std::ranges::all_of(statement.tables, [](const FoundTable& table) {
                              return is_servers(table.name);
                            });
   if (!is_question) {
-    text.take(with_compared_columns(s, text.now()));
-    text.take(with_fractions(s, text.now(), statement));
-    text.take(with_numbers_beside_texts(s, text.now()));
+    text.take(with_compared_columns(s, text));
+    text.take(with_fractions(s, text, statement));
+    text.take(with_numbers_beside_texts(s, text));
   }
   const std::vector<FoundTable> tables = tables_of(s, statement, sql);
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (wording.refused) return wording;
   if (!tables.empty() || is_gated || (wording.sql.empty() && makes_dates(sql)))
-    wording = wording_of_dates(s, text.now(), tables);
+    wording = wording_of_dates(s, text, tables);
   text.complete(&wording);
   return wording;
 }

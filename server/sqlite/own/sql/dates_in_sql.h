@@ -28,7 +28,7 @@ namespace kob::store {
 class Session;
 struct TablesWithDates;
 
-// While it lives, statements are prepared as they stand.
+// While one of them lives, statements are prepared as they stand.
 class AsItStands {
  public:
   explicit AsItStands(Session& s);
@@ -37,7 +37,6 @@ class AsItStands {
 
  private:
   const std::shared_ptr<TablesWithDates> dates_;
-  const bool before_;
 };
 
 // For a statement that SQLite has understood as it stands.

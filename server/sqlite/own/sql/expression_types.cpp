@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "base/protocol/row_values.h"
@@ -763,13 +764,21 @@ struct ExpressionTypes::Known {
   void gather(const SqlExpression& e, const SqlSelect* select,
               std::vector<std::string_view>* names) const;
   void know_recursive(const SqlQuery& query);
-  void learn(const SqlSelect& select, const std::vector<std::string_view>& names);
+  void learn(const SqlSelect& select, std::vector<std::string_view> names);
+  void learn_all(const SqlSelect& select);
   bool ask(const SqlSelect& select, const std::vector<std::string_view>& names);
   std::string declaration(const SqlExpression& name);
   DeclaredType of_column(const SqlSelect& select, const SqlTable& table, std::string_view name);
   DeclaredType of_shared(const SqlSelect& select, std::string_view name);
   Columns all_of(const SqlSelect& select, std::string_view star);
-  DeclaredType told_type(const Statement& question, int column);
+  // What SQLite tells of a column.
+  struct Told {
+    Origin origin;
+    std::optional<std::string> declaration;
+    Told() = default;
+    Told(const Statement& question, int column);
+  };
+  DeclaredType told_type(const Told& column);
   std::string question(const SqlQuery& query, const std::string& from,
                        std::vector<std::string> columns);
   const std::string& from(const SqlSelect& select);
@@ -782,7 +791,12 @@ struct ExpressionTypes::Known {
   const AsItStands questions{s};
   const SqlStatement& statement;
   const std::vector<DeclaredType> markers;
-  std::map<std::pair<const SqlSelect*, std::string_view>, DeclaredType> names;
+  struct Name {
+    Told told;
+    std::optional<DeclaredType> type;  // once it is wanted
+  };
+  std::map<std::pair<const SqlSelect*, std::string_view>, Name> names;
+  std::set<const SqlSelect*> learnt;
   std::map<const SqlSelect*, std::string> clauses;  // " FROM ...", with stand-ins
   std::map<const SqlQuery*, Columns> queries;
   std::vector<DeclaredType> stand_ins;
@@ -800,10 +814,11 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
   switch (e.kind) {
     case Kind::kName: {
       if (!e.scope) return kNothing;
-      const auto found = names.find({e.scope, e.word});
-      if (found != names.end()) return found->second;
       learn(*e.scope, {e.word});
-      return names[{e.scope, e.word}];
+      Name& name = names[{e.scope, e.word}];
+      if (name.type) return *name.type;
+      const DeclaredType type = told_type(name.told);
+      return *(name.type = type.kob_type ? type : of_shared(*e.scope, e.word));
     }
     case Kind::kMarker: {
       const auto place = static_cast<size_t>(e.place);
@@ -927,17 +942,32 @@ void ExpressionTypes::Known::know_recursive(const SqlQuery& query) {
   if (is_named && query.selects.size() > 1) of(query);
 }
 
-void ExpressionTypes::Known::learn(const SqlSelect& select,
-                                   const std::vector<std::string_view>& wanted) {
-  if (wanted.empty()) return;
+static void add_names(const SqlExpression& e, const SqlSelect& select,
+                      std::set<std::string_view>* names) {
+  if (e.kind == Kind::kName && e.scope == &select) names->insert(e.word);
+  for (const auto* all : {&e.parts, &e.others})
+    for (const SqlExpression& part : *all) add_names(part, select, names);
+}
+
+// Whoever looks at one expression of a SELECT soon looks at the others, and one question is quicker
+// than one for each. Nothing is known yet where SQLite doesn't find all of its names as columns.
+void ExpressionTypes::Known::learn_all(const SqlSelect& select) {
+  std::set<std::string_view> all;
+  for (const SqlSelect::Item& item : select.items) add_names(item.value, select, &all);
+  for (const auto* terms : {&select.conditions, &select.groups})
+    for (const SqlExpression& term : *terms) add_names(term, select, &all);
+  if (all.size() > 1) ask(select, {all.begin(), all.end()});
+}
+
+void ExpressionTypes::Known::learn(const SqlSelect& select, std::vector<std::string_view> wanted) {
+  const auto is_known = [&](std::string_view name) { return names.contains({&select, name}); };
+  if (std::ranges::all_of(wanted, is_known)) return;
   know_recursive(*select.query);
-  for (const std::string_view name : wanted) names[{&select, name}] = kNothing;
-  if (ask(select, wanted)) {
-    for (const std::string_view name : wanted)
-      if (DeclaredType& type = names[{&select, name}]; !type.kob_type)
-        type = of_shared(select, name);
-    return;
-  }
+  if (learnt.insert(&select).second) learn_all(select);
+  std::erase_if(wanted, is_known);
+  if (wanted.empty()) return;
+  for (const std::string_view name : wanted) names[{&select, name}].type = kNothing;
+  if (ask(select, wanted)) return;
   for (const std::string_view name : wanted) {
     if (wanted.size() > 1 && ask(select, {name})) continue;
     // SQLite also takes the name of what is selected.
@@ -945,7 +975,7 @@ void ExpressionTypes::Known::learn(const SqlSelect& select,
       return !one.name.empty() &&
              sqlite3_stricmp(unquoted(one.name).c_str(), unquoted(name).c_str()) == 0;
     });
-    if (item != select.items.end()) names[{&select, name}] = of(item->value);
+    if (item != select.items.end()) names[{&select, name}].type = of(item->value);
   }
 }
 
@@ -955,7 +985,7 @@ bool ExpressionTypes::Known::ask(const SqlSelect& select,
       s.database.prepare(question(*select.query, from(select), {wanted.begin(), wanted.end()}));
   if (!columns.ok()) return false;
   for (size_t i = 0; i < wanted.size(); ++i)
-    names[{&select, wanted[i]}] = told_type(columns, static_cast<int>(i));
+    names[{&select, wanted[i]}] = {Told(columns, static_cast<int>(i)), std::nullopt};
   return true;
 }
 
@@ -982,18 +1012,16 @@ std::string ExpressionTypes::Known::question(const SqlQuery& query, const std::s
 
 std::string ExpressionTypes::Known::declaration(const SqlExpression& name) {
   if (name.kind != Kind::kName || !name.scope) return {};
-  const SqlSelect& select = *name.scope;
-  const Statement column =
-      s.database.prepare(question(*select.query, from(select), {std::string(name.word)}));
-  const char* declaration = column.ok() ? column.declaration(0) : nullptr;
-  return declaration && column.origin(0).table != kStandIns ? declaration : "";
+  learn(*name.scope, {name.word});
+  const Told& column = names[{name.scope, name.word}].told;
+  return column.origin.table == kStandIns ? "" : column.declaration.value_or("");
 }
 
 DeclaredType ExpressionTypes::Known::of_column(const SqlSelect& select, const SqlTable& table,
                                                std::string_view name) {
   const Statement column = s.database.prepare(
       question(*select.query, from(select), {owner_of(table) + std::string(name)}));
-  return column.ok() ? told_type(column, 0) : kNothing;
+  return column.ok() ? told_type(Told(column, 0)) : kNothing;
 }
 
 // A column that a FULL JOIN has from either side: SQLite computes it.
@@ -1010,7 +1038,7 @@ auto ExpressionTypes::Known::all_of(const SqlSelect& select, std::string_view st
       *select.query, std::string(select.query->with) + kAsk + std::string(star) + from(select)));
   Columns columns;
   for (int i = 0; all.ok() && i < all.num_columns(); ++i) {
-    const DeclaredType type = told_type(all, i);
+    const DeclaredType type = told_type(Told(all, i));
     columns.push_back({to_utf8(all.column_name(i)),
                        type.kob_type ? type : of_shared(select, quoted(all.column_name(i))),
                        nullptr});
@@ -1018,24 +1046,29 @@ auto ExpressionTypes::Known::all_of(const SqlSelect& select, std::string_view st
   return columns;
 }
 
-DeclaredType ExpressionTypes::Known::told_type(const Statement& columns, int i) {
-  const Origin origin = columns.origin(i);
+ExpressionTypes::Known::Told::Told(const Statement& question, int column)
+    : origin(question.origin(column)) {
+  if (const char* type = question.declaration(column)) declaration = type;
+}
+
+DeclaredType ExpressionTypes::Known::told_type(const Told& column) {
+  const auto& [origin, declaration] = column;
   if (origin.table == kStandIns) {
     size_t place = 0;
     const std::string name = to_utf8(origin.column);
     std::from_chars(name.data() + 1, name.data() + name.size(), place);
     return place < stand_ins.size() ? stand_ins[place] : kNothing;
   }
-  const char* declaration = columns.declaration(i);
-  if (declaration && holds_texts_of_dates(declaration))
-    return text_of_date(size_of_date_text(declaration) ? kHoldsDay : kHoldsDate);
+  if (declaration && holds_texts_of_dates(*declaration))
+    return text_of_date(size_of_date_text(*declaration) ? kHoldsDay : kHoldsDate);
   if (!declaration && !origin) return kNothing;
-  DeclaredType type = type_of_column(s, origin, declaration ? declaration : "");
-  if (type.kob_type == GX_UUID_TYPE && !holds_uuids(type.kob_type, declaration))
+  const std::string word = declaration.value_or("");
+  DeclaredType type = type_of_column(s, origin, word);
+  if (type.kob_type == GX_UUID_TYPE && !holds_uuids(type.kob_type, word))
     type.decimal_digits = kAllAreGiven;
   // Its values tell the type of a column that nobody has declared, and SQLite goes by each.
   if (!declaration && type.kob_type == GX_FLOAT64_TYPE) return {type.kob_type, 0, kIsOfText};
-  return declaration ? counted_type(type, declaration) : type;
+  return declaration ? counted_type(type, word) : type;
 }
 
 // --- Tables -------------------------------------------------------------------------------------

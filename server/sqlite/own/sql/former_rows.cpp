@@ -6,6 +6,7 @@
 #include "own/sql/former_tables.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
+#include "own/sql/worded_text.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/session.h"
 
@@ -168,27 +169,28 @@ std::string choose_values_first(Session& s, const SqlStatement& update, std::str
          std::string(last.data() + last.size(), sql.data() + sql.size());
 }
 
-std::string choose_first(Session& s, std::string_view sql) {
-  const SqlStatement statement(sql);
+std::string choose_first(Session& s, const WordedText& text) {
+  const SqlStatement& statement = text.tree();
   const SqlQuery& target = statement.query();
   // With others beside it SQLite itself finds all rows first, and all values.
   if (statement.verb() == "INSERT" || !target.order.empty() || target.selects.empty() ||
       target.selects[0]->tables.size() > 1)
     return {};
   const std::string chosen =
-      statement.verb() == "UPDATE" ? choose_values_first(s, statement, sql) : "";
-  return chosen.empty() ? choose_rows_first(s, statement, sql) : chosen;
+      statement.verb() == "UPDATE" ? choose_values_first(s, statement, text.sql()) : "";
+  return chosen.empty() ? choose_rows_first(s, statement, text.sql()) : chosen;
 }
 
 }  // namespace
 
-std::string by_former_rows(Session& s, std::string_view sql) {
-  if (!may_ask_itself(sql)) return {};
-  const SqlStatement statement(sql);
+std::string by_former_rows(Session& s, const WordedText& text) {
+  if (!may_ask_itself(text.sql())) return {};
+  const SqlStatement& statement = text.tree();
   if (!statement.is_whole() || statement.verb() == "SELECT" || statement.verb() == "CREATE")
     return {};
-  const std::string copied = with_former_tables(s, statement, sql);
-  const std::string chosen = choose_first(s, copied.empty() ? sql : copied);
+  const std::string copied = with_former_tables(s, statement, text.sql());
+  const std::string chosen =
+      copied.empty() ? choose_first(s, text) : choose_first(s, WordedText(copied));
   return chosen.empty() ? copied : chosen;
 }
 

@@ -3,11 +3,11 @@
 #define KOB_SERVER_SQLITE_OWN_SQL_FORMER_ROWS_H_
 
 #include <string>
-#include <string_view>
 
 namespace kob::store {
 
 class Session;
+class WordedText;
 
 // SQLite changes row after row, and a sub-select that it runs for each of them, or for the first
 // one that wants it, finds the new values of those before. So the values come first, for all rows,
@@ -25,7 +25,7 @@ class Session;
 // What is asked behind ON CONFLICT and RETURNING has a copy of the table (former_tables.h).
 //
 // Empty where that changes nothing.
-std::string by_former_rows(Session& s, std::string_view sql);
+std::string by_former_rows(Session& s, const WordedText& text);
 
 }  // namespace kob::store
 

@@ -11,6 +11,7 @@
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
+#include "own/sql/worded_text.h"
 #include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
@@ -20,11 +21,11 @@ using Kind = SqlExpression::Kind;
 
 class Fractions {
  public:
-  Fractions(Session& s, std::string_view sql, bool is_kept, std::string_view rows_around)
-      : statement_(explained(sql), rows_around),
+  Fractions(Session& s, const WordedText& text, bool is_kept)
+      : statement_(text.tree()),
         is_kept_(is_kept || statement_.makes_view()),
-        types_(s, statement_),
-        edits_(sql) {}
+        types_(text.types(s)),
+        edits_(text.sql()) {}
   std::string text() {
     if (!statement_.is_whole()) return {};
     visit(statement_, [this](const SqlExpression& e) { look_at(e); });
@@ -42,9 +43,9 @@ class Fractions {
   void shorten(const SqlExpression& quotient, const DeclaredType& type);
   bool is_real(const SqlExpression& e);
 
-  const SqlStatement statement_;
+  const SqlStatement& statement_;
   const bool is_kept_;  // for other programs, too, which don't know our functions
-  ExpressionTypes types_;
+  ExpressionTypes& types_;
   SqlEdits edits_;
   std::set<const SqlExpression*> parts_;  // of what is rounded as a whole
 };
@@ -215,7 +216,8 @@ bool has_decimal(std::string_view sql) {
 
 }  // namespace
 
-std::string with_fractions(Session& s, std::string_view sql, const Prepared& statement) {
+std::string with_fractions(Session& s, const WordedText& text, const Prepared& statement) {
+  const std::string_view sql = text.sql();
   const Signs signs = signs_in(sql);
   const auto may_round = [&](const FoundTable& table) {
     return !is_sqlites(table.name) && !is_servers(table.name) && has_amounts(s, table);
@@ -225,11 +227,11 @@ std::string with_fractions(Session& s, std::string_view sql, const Prepared& sta
       signs == Signs::kOfQuotients ||
       (signs == Signs::kOfSums && (statement.changes_everything || has_decimal(sql) ||
                                    std::ranges::any_of(statement.tables, may_round)));
-  return needs_look ? Fractions(s, sql, false, {}).text() : "";
+  return needs_look ? Fractions(s, text, false).text() : "";
 }
 
-std::string with_fractions_kept(Session& s, std::string_view sql, std::string_view rows_around) {
-  return signs_in(sql) == Signs::kNone ? "" : Fractions(s, sql, true, rows_around).text();
+std::string with_fractions_kept(Session& s, const WordedText& text) {
+  return signs_in(text.sql()) == Signs::kNone ? "" : Fractions(s, text, true).text();
 }
 
 }  // namespace kob::store

@@ -14,17 +14,18 @@
 #define KOB_SERVER_SQLITE_OWN_SQL_FRACTIONS_H_
 
 #include <string>
-#include <string_view>
 
 #include "own/database/statement.h"
-#include "server/store/session/session.h"
 
 namespace kob::store {
 
+class Session;
+class WordedText;
+
 // A statement with other words for that; empty where it needs none. What a definition keeps has
-// functions that other programs know, too, and sees the rows around it (sql_definitions.h).
-std::string with_fractions(Session& s, std::string_view sql, const Prepared& statement);
-std::string with_fractions_kept(Session& s, std::string_view sql, std::string_view rows_around);
+// functions that other programs know, too.
+std::string with_fractions(Session& s, const WordedText& text, const Prepared& statement);
+std::string with_fractions_kept(Session& s, const WordedText& text);
 
 }  // namespace kob::store
 

@@ -48,7 +48,7 @@ struct TablesWithDates {
   };
   std::map<FoundTable, std::vector<Written>> written;
   std::map<FoundTable, bool> with_amounts;  // see has_amounts()
-  bool is_at_work = false;                  // what is prepared meanwhile needs no look
+  int num_at_work = 0;                      // what is prepared meanwhile needs no look
   bool is_clients = false;                  // what is prepared now is a client's own text
 };
 

@@ -4,6 +4,7 @@
 
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
+#include "own/sql/worded_text.h"
 #include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
@@ -22,11 +23,12 @@ static bool has_limit(const SqlQuery& query) {
   return false;
 }
 
-std::string with_kept_conditions(std::string_view sql) {
+std::string with_kept_conditions(const WordedText& text) {
+  const std::string_view sql = text.sql();
   const bool may_lose_some =
       has_letters_of(sql, "union") && (has_letters_of(sql, "right") || has_letters_of(sql, "full"));
   if (!may_lose_some) return {};
-  const SqlStatement statement(explained(sql));
+  const SqlStatement& statement = text.tree();
   if (!statement.is_whole()) return {};
   SqlEdits edits(sql);
   for (const SqlQuery* query : queries_of(statement)) {

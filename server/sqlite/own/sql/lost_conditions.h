@@ -8,12 +8,13 @@
 #define KOB_SERVER_SQLITE_OWN_SQL_LOST_CONDITIONS_H_
 
 #include <string>
-#include <string_view>
 
 namespace kob::store {
 
+class WordedText;
+
 // Empty for a text without such SELECTs.
-std::string with_kept_conditions(std::string_view sql);
+std::string with_kept_conditions(const WordedText& text);
 
 }  // namespace kob::store
 

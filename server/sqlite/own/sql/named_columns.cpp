@@ -5,11 +5,11 @@
 #include <vector>
 
 #include "own/sql/dated_statement.h"
-#include "own/sql/dates_in_sql.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
+#include "own/sql/worded_text.h"
 
 namespace kob::store {
 
@@ -31,11 +31,11 @@ static bool compares_rows(const SqlQuery& rows) {
          });
 }
 
-std::string with_named_values(Session& s, std::string_view sql) {
-  if (!has_letters_of(sql, "select")) return {};
-  const SqlStatement statement(explained(sql));
+std::string with_named_values(Session& s, const WordedText& text) {
+  if (!has_letters_of(text.sql(), "select")) return {};
+  const SqlStatement& statement = text.tree();
   if (statement.verb() != "INSERT" && statement.verb() != "UPDATE") return {};
-  SqlEdits edits(sql);
+  SqlEdits edits(text.sql());
   const auto name_columns = [&](const SqlQuery& rows, const std::vector<std::string_view>& names) {
     if (!has_star(rows) && !compares_rows(rows)) return;
     std::string all;
@@ -108,15 +108,16 @@ static std::string columns_of_star(const SqlSelect& select, const SqlExpression&
   return has_dates ? all : "";
 }
 
-std::string with_compared_columns(Session& s, std::string_view sql) {
+std::string with_compared_columns(Session& s, const WordedText& text) {
+  const std::string_view sql = text.sql();
   const auto has = [&](std::string_view word) { return has_letters_of(sql, word); };
   const bool may_compare =
       sql.find('*') != sql.npos &&
       (has("distinct") || has("union") || has("except") || has("intersect") || has("in"));
   if (!may_compare) return {};
-  const SqlStatement statement(explained(sql));
+  const SqlStatement& statement = text.tree();
   if (!statement.is_whole() || statement.makes_view()) return {};
-  ExpressionTypes types(s, statement);
+  ExpressionTypes& types = text.types(s);
   SqlEdits edits(sql);
   for (const SqlQuery* query : compared_queries(statement)) {
     for (const auto& select : query->selects) {
@@ -216,14 +217,14 @@ std::string columns_of_join(const SqlSelect& select, ExpressionTypes& types) {
 
 }  // namespace
 
-std::string with_joined_columns(Session& s, std::string_view sql) {
+std::string with_joined_columns(Session& s, const WordedText& text) {
+  const std::string_view sql = text.sql();
   const bool may_join =
       sql.find('*') != sql.npos && (has_letters_of(sql, "using") || has_letters_of(sql, "natural"));
   if (!may_join) return {};
-  const AsItStands questions(s);
-  const SqlStatement statement(explained(sql));
+  const SqlStatement& statement = text.tree();
   if (!statement.is_whole()) return {};
-  ExpressionTypes types(s, statement);
+  ExpressionTypes& types = text.types(s);
   SqlEdits edits(sql);
   for (const SqlQuery* query : queries_of(statement))
     for (const auto& select : query->selects)

@@ -3,11 +3,11 @@
 #define KOB_SERVER_SQLITE_OWN_SQL_NAMED_COLUMNS_H_
 
 #include <string>
-#include <string_view>
 
 namespace kob::store {
 
 class Session;
+class WordedText;
 struct SqlQuery;
 
 bool has_star(const SqlQuery& rows);
@@ -20,16 +20,16 @@ bool has_star(const SqlQuery& rows);
 //
 // Else moments of one day would be equal before they are chosen, ordered or grouped. The same for
 // "SELECT *", whose columns have no names here. Empty where that changes nothing.
-std::string with_named_values(Session& s, std::string_view sql);
+std::string with_named_values(Session& s, const WordedText& text);
 
 // "SELECT DISTINCT * FROM visits" and "day IN (SELECT * FROM days)" compare whole rows, among which
 // there may be dates and UUIDs: "*" becomes the names of these columns. Empty as above.
-std::string with_compared_columns(Session& s, std::string_view sql);
+std::string with_compared_columns(Session& s, const WordedText& text);
 
 // "SELECT * FROM visits JOIN places USING (place)" gives what the tables have in common first, and
 // then the rest of each. SQLite leaves it where the first table has it, and "INSERT INTO t SELECT
 // *" would put values into strange columns. Empty where the order is the same.
-std::string with_joined_columns(Session& s, std::string_view sql);
+std::string with_joined_columns(Session& s, const WordedText& text);
 
 }  // namespace kob::store
 

@@ -7,6 +7,7 @@
 #include "own/sql/expression_types.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
+#include "own/sql/worded_text.h"
 #include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
@@ -120,13 +121,13 @@ bool shorten_reals(const SqlExpression& e, const Expressions& all, ExpressionTyp
 
 }  // namespace
 
-std::string with_numbers_beside_texts(Session& s, std::string_view sql,
-                                      std::string_view rows_around) {
+std::string with_numbers_beside_texts(Session& s, const WordedText& text) {
+  const std::string_view sql = text.sql();
   const bool may_list = has_letters_of(sql, " in") || has_letters_of(sql, " real");
   if (sql.find_first_of("'?") == sql.npos && !may_list) return {};
-  const SqlStatement statement(explained(sql), rows_around);
+  const SqlStatement& statement = text.tree();
   if (!statement.is_whole()) return {};
-  ExpressionTypes types(s, statement);
+  ExpressionTypes& types = text.types(s);
   SqlEdits edits(sql);
   visit(statement, [&](const SqlExpression& e) {
     take_for_numbers(choices(e), true, types, &edits);

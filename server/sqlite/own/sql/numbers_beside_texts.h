@@ -9,16 +9,14 @@
 #define KOB_SERVER_SQLITE_OWN_SQL_NUMBERS_BESIDE_TEXTS_H_
 
 #include <string>
-#include <string_view>
-
-#include "server/store/session/session.h"
 
 namespace kob::store {
 
-// The statement with such casts; empty where it needs none. That of a definition sees the rows
-// around it (sql_definitions.h).
-std::string with_numbers_beside_texts(Session& s, std::string_view sql,
-                                      std::string_view rows_around = {});
+class Session;
+class WordedText;
+
+// The statement with such casts; empty where it needs none.
+std::string with_numbers_beside_texts(Session& s, const WordedText& text);
 
 }  // namespace kob::store
 

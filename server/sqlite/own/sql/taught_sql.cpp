@@ -8,6 +8,7 @@
 #include "own/sql/lost_conditions.h"
 #include "own/sql/named_columns.h"
 #include "own/sql/standard_forms.h"
+#include "own/sql/worded_text.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
@@ -27,12 +28,13 @@ Wording wording_unless_failed(Session& s, const Prepared& statement) {
 Wording wording_of_text(Session& s, std::string_view sql, bool is_refused) {
   Wording wording;
   if (is_refused || may_be_misread(sql)) wording = without_standard_forms(sql);
-  const bool is_clients = s.dates && s.dates->is_clients && !s.dates->is_at_work;
+  const bool is_clients = s.dates && s.dates->is_clients && !s.dates->num_at_work;
   if (!is_clients || wording.refused || (is_refused && wording.sql.empty())) return wording;
-  std::string named = with_joined_columns(s, wording.sql.empty() ? sql : wording.sql);
-  if (!named.empty()) wording.sql = std::move(named);
-  std::string kept = with_kept_conditions(wording.sql.empty() ? sql : wording.sql);
-  if (!kept.empty()) wording.sql = std::move(kept);
+  WordedText text(sql);
+  text.take(std::move(wording.sql));
+  text.take(with_joined_columns(s, text));
+  text.take(with_kept_conditions(text));
+  text.complete(&wording);
   return wording;
 }
 

@@ -1,9 +1,9 @@
 // The SQL that SQLite is taught, so that what a client writes means the same in every store. This
 // is all of it:
 //
-// - A new column has the type that PostgreSQL gives it, and keeps it; what the table computes for
+// - A new column has the type that PostgreSQL gives it, and keeps it. What the table computes for
 // it
-//   fits that, and what SQLite can't have is refused (declared_types.h).
+//   fits, and what SQLite can't have is refused (declared_types.h).
 // - Dates and UUIDs are compared, ordered and written as such, wherever they come from, and dates
 //   are counted with: "day + 30", "ends - begins" (dates_in_sql.h, dates_as_texts.cpp). A text that
 //   stands beside one of them stays what it is, or the statement is refused.
