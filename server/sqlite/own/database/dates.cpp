@@ -249,8 +249,8 @@ void give_new_date(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (value.type() == SQLITE_TEXT) day = new_date_in(value.bytes(), size);
   if (value.is_number() && is_known(value.real())) {
     const bool is_half = size == GX_SIZE_DATE_ONLY || size == GX_SIZE_TIME_ONLY;
-    if (!is_half) return sqlite3_result_value(context, value.get());
-    day = held_day(ole_date_of(value.real(), size), size);
+    day = is_half ? held_day(ole_date_of(value.real(), size), size)
+                  : std::round(value.real() * kParts) / kParts;
   }
   if (!day) return refuse_date(context, value);
   sqlite3_result_double(context, *day);
@@ -299,6 +299,19 @@ void give_certain_date(sqlite3_context* context, int, sqlite3_value** arguments)
   sqlite3_result_value(context, value.get());
 }
 
+// "seen + ?", where PostgreSQL takes '5' for seconds, and "ends - begins > ?".
+void give_days(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Cell value(arguments[0]);
+  const bool takes_digits = sqlite3_value_int(arguments[1]) != 0;
+  if (value.type() == SQLITE_TEXT && takes_digits) sqlite3_value_numeric_type(value.get());
+  if (value.is_null() || (value.is_number() && !may_be_meant(value.real())))
+    return sqlite3_result_value(context, value.get());
+  const std::string why = "a number of days is wanted, and bound is " +
+                          (value.is_number() ? "the date " + short_text_of(value.real())
+                                             : "'" + std::string(value.bytes()) + "'");
+  sqlite3_result_error(context, why.data(), static_cast<int>(why.size()));
+}
+
 // What a column of GX_TIMESTAMP_TZ holds for a date, which has no zone then. It knows no years
 // before Christ.
 std::optional<std::u16string> moment_of(Cell value) {
@@ -341,25 +354,29 @@ void give_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (moment) sqlite3_result_double(context, *moment);
 }
 
-// The same time so many months later, on the last day of a month that has no such day.
-void give_later_month(sqlite3_context* context, int, sqlite3_value** arguments) {
+// So many months later, on the last day of one that has no such day. Both are milliseconds.
+int64_t months_later(int64_t time, int wanted) {
+  using namespace std::chrono;
+  const auto day = floor<days>(sys_time<milliseconds>(milliseconds(time - kMidnightOf1970)));
+  year_month_day to = year_month_day{day} + months(wanted);
+  if (!to.ok()) to = to.year() / to.month() / last;
+  return time + (sys_days(to) - day) / milliseconds(1);
+}
+
+// "9999-12-31", which stands for what has no end, may be followed by another day: that can be
+// compared, and not written.
+void give_later(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
   std::optional<double> date;
   if (value.is_number() && is_known(value.real())) date = value.real();
   if (value.type() == SQLITE_TEXT) date = moment_in(value.bytes());
   if (!date) return;
-  using namespace std::chrono;
-  const int64_t time = std::llround(*date * kParts) - kMidnightOf1970;
-  const auto day = floor<days>(sys_time<milliseconds>(milliseconds(time)));
-  const year_month_day from{day};
-  const int64_t wanted = sqlite3_value_int64(arguments[1]);
   constexpr int64_t kMostMonths = 120'000;
-  if (std::abs(wanted) > kMostMonths) return;
-  year_month_day to = from + months(static_cast<int>(wanted));
-  if (!to.ok()) to = to.year() / to.month() / last;
-  const int64_t moved = time + (sys_days(to) - day) / milliseconds(1) + kMidnightOf1970;
-  const double later = static_cast<double>(moved) / kParts;
-  if (is_known(later)) sqlite3_result_double(context, later);
+  const int64_t months = sqlite3_value_int64(arguments[1]);
+  const double time = sqlite3_value_double(arguments[2]);
+  if (std::abs(months) > kMostMonths || std::fabs(time) > kEnd * kParts) return;
+  const int64_t moved = months_later(std::llround(*date * kParts), static_cast<int>(months));
+  sqlite3_result_double(context, (static_cast<double>(moved) + std::round(time)) / kParts);
 }
 
 // Years have four digits in these texts: what lies beyond is less than all of them, or greater.
@@ -424,7 +441,8 @@ void add_date_functions(sqlite3* database) {
   add_function<give_any_moment>(database, "kob_any_moment", 1, kFlags);
   add_function<give_moment>(database, "kob_utc", 1, kFlags);
   add_function<give_day>(database, "kob_day", 2, kFlags);
-  add_function<give_later_month>(database, "kob_months_later", 2, kFlags);
+  add_function<give_later>(database, "kob_later", 3, kFlags);
+  add_function<give_days>(database, "kob_days", 2, kFlags);
   sqlite3_create_collation(database, "kob_moments", SQLITE_UTF8, nullptr, compare_held_moments);
 }
 

@@ -63,8 +63,9 @@ std::string julian_day_in_sql(double held_day);
 // kob_new_moment(date): what a column of GX_TIMESTAMP_TZ holds for a date, which is in UTC, or for
 // a text of a moment. Another value is an error, which kob_any_moment(date) leaves as it is.
 // kob_utc_moment(date): the same for a key, in UTC.
-// kob_months_later(date, months): the same time of day then, as PostgreSQL counts. kob_utc(value):
-// the moment of a GX_TIMESTAMP_TZ, which SQL can compare. kob_day(moment, days): so many days
+// kob_later(date, months, milliseconds): as PostgreSQL counts. kob_days(value, takes_digits): a
+// number of days as it is; a text or a date is an error, but '5' if it takes digits.
+// kob_utc(value): the moment of a GX_TIMESTAMP_TZ, which SQL can compare. kob_day(moment, days): so many days
 // later, as the beginning of such texts has it. "kob_moments" is their order, a collation.
 void add_date_functions(sqlite3* database);
 

@@ -146,8 +146,11 @@ void DatedStatement::refuse_unit(const SqlExpression& e) {
     const SqlExpression &text = e.parts[i], &other = e.parts[1 - i];
     const bool has_unit = text.kind == Kind::kText && unquoted(text.word).find_first_not_of(
                                                           "0123456789.+-:T ") != std::string::npos;
-    if (has_unit && is_date(dated(other).type))
+    if (!is_date(dated(other).type)) continue;
+    if (has_unit)
       refuse(std::string(text.text) + " beside a date: write INTERVAL " + std::string(text.text));
+    if (text.kind == Kind::kMarker && e.is("+") && !is_kept_)
+      surround(text.text, "kob_days(", ", 0)");
   }
 }
 
@@ -446,7 +449,29 @@ static bool may_choose_marker(const SqlExpression* e) {
   });
 }
 
+// "ends - begins > '1 day'": a number is less than each text, and an interval in PostgreSQL is not.
+// '5' would be five seconds there, but of two days a whole number.
+void DatedStatement::count_days(const Expressions& all) {
+  const auto is_it = [this](const auto* e) { return is_difference(*e); };
+  const auto found = std::ranges::find_if(all, is_it);
+  if (found == all.end()) return;
+  const bool is_whole = holds_whole_numbers(types_.of(**found).kob_type);
+  const std::string days = std::string((*found)->text) + " is a number of days";
+  for (const SqlExpression* e : all) {
+    if (e->kind == Kind::kMarker && !is_kept_)
+      surround(e->text, "kob_days(", is_whole ? ", 1)" : ", 0)");
+    if (dated(*e).size == GX_SIZE_TIME_ONLY)
+      refuse(days + ", and " + std::string(e->text) + " a time");
+    if (e->kind != Kind::kText) continue;
+    const NewNumber number = new_number(unquoted(e->word), GX_INT32_TYPE);
+    if (!is_whole || !number.why.empty())
+      return refuse(days + ": write 1 for a day, and 1.0 / 24 for an hour");
+    edits_.replace(e->text, literal_of(number));
+  }
+}
+
 void DatedStatement::meet(const Expressions& all, Use what) {
+  if (what == Use::kComparison) count_days(all);
   const Dated to = first_dated(all);
   // "told IN ('2021-05-05')", where the column has times.
   const bool has_days = std::ranges::any_of(all, [&](const SqlExpression* e) {

@@ -31,7 +31,8 @@ Wording DatedStatement::word() {
   for (const SqlQuery* query : queries_) {
     leave_columns(*query);
     order(*query);
-    unite(*query);
+    // Each row of VALUES that is written meets its column, and not the others.
+    if (query != statement_.source() || !query->selects[0]->is_row) unite(*query);
     for (const auto& select : query->selects) join(*select);
   }
   write();

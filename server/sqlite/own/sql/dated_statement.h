@@ -1,9 +1,10 @@
 // A client's statement as SQLite has to get it, so that dates, UUIDs and numbers mean what they
 // are.
 //
-// Its parts stand in four files: what there is (dated_statement.cpp), what is compared
-// (compared_dates.cpp), what becomes a date (made_dates.cpp), and what is written into columns
-// (written_values.cpp). dates_in_sql.cpp finds the statements that need it.
+// Its parts stand in several files: what there is (dated_statement.cpp), what is compared
+// (compared_dates.cpp), what becomes a date (made_dates.cpp, casts.cpp), what is written into
+// columns (written_values.cpp, written_numbers.cpp), and how a file keeps that (kept_values.cpp).
+// dates_in_sql.cpp finds the statements that need it.
 #ifndef KOB_SERVER_SQLITE_OWN_SQL_DATED_STATEMENT_H_
 #define KOB_SERVER_SQLITE_OWN_SQL_DATED_STATEMENT_H_
 
@@ -103,6 +104,7 @@ class DatedStatement {
   void refuse_pattern(const SqlExpression& e);
   bool is_difference(const SqlExpression& e);  // of two dates, in days
   void refuse_difference(const SqlExpression& e);
+  void count_days(const Expressions& all);
   void look_at_part(const SqlExpression& e);
   void meet(const SqlExpression& a, const SqlExpression& b, bool is_in);
   void refuse_texts_in(const SqlExpression& a, const SqlExpression& b);
@@ -197,6 +199,10 @@ bool names_date(std::string_view word);
 inline bool is_null(const SqlExpression& e) {
   return e.kind == SqlExpression::Kind::kConstant && is_same_word(e.word, "NULL");
 }
+// What a column holds for a text of a UUID, and NULL for another one.
+constexpr char kUuidOfText[] =
+    "CASE WHEN trim(kob_v, '{}') LIKE '________-____-____-____-____________' THEN '{' || "
+    "upper(trim(kob_v, '{}')) || '}' END";
 // What a column of GX_TIMESTAMP_TZ holds for a date, in the words of SQLite alone.
 constexpr char kMomentOfDate[] = "strftime('%Y-%m-%dT%H:%M:%f+00:00', ";
 

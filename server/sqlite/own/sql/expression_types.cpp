@@ -588,7 +588,7 @@ const SqlExpression* date_before_interval(const SqlExpression& cast) {
   bool has_interval = false;
   for (; !date->parts.empty(); date = &date->parts[0]) {
     const bool is_day = is_function(*date, "julianday");
-    if (!is_day && !is_function(*date, "kob_months_later") && !is_function(*date, "min")) break;
+    if (!is_day && !is_function(*date, "kob_later") && !is_function(*date, "min")) break;
     has_interval |= !is_day || date->parts.size() > 1;
   }
   return has_interval ? date : nullptr;

@@ -42,6 +42,7 @@ class Fractions {
   void round_to_tens(const SqlExpression& e);
   void shorten(const SqlExpression& quotient, const DeclaredType& type);
   bool is_real(const SqlExpression& e);
+  bool may_be_whole(const SqlExpression& e);
 
   const SqlStatement& statement_;
   const bool is_kept_;  // for other programs, too, which don't know our functions
@@ -88,7 +89,7 @@ void Fractions::look_at(const SqlExpression& e) {
   if (e.is("/")) shorten(e, type);
   if (type.kob_type != GX_FLOAT64_TYPE || is_number_of_text(type)) return;
   if (e.is("%")) return keep_rest(e);
-  if (e.is("/") && !is_real(e.parts[0]) && !is_real(e.parts[1]))
+  if (e.is("/") && !is_real(e.parts[0]) && !is_real(e.parts[1]) && !may_be_whole(e))
     edits_.surround(e.parts[0].text, "CAST(", " AS real)");
 }
 
@@ -111,6 +112,17 @@ bool Fractions::is_real(const SqlExpression& e) {
   if (std::ranges::any_of(kArithmetic, [&](auto sign) { return e.is(sign); }))
     return std::ranges::any_of(e.parts, [this](const auto& part) { return is_real(part); });
   return e.kind == Kind::kName && is_declared(types_.declaration(e));
+}
+
+// "n / ?" and "(n + ?) / 2": what is bound decides, and SQLite goes by that.
+bool Fractions::may_be_whole(const SqlExpression& e) {
+  constexpr std::string_view kArithmetic[] = {"+", "-", "*", "/", "%"};
+  const DeclaredType type = types_.of(e);
+  const bool is_whole = holds_whole_numbers(type.kob_type) && !is_numeric(type);
+  if (e.kind == Kind::kMarker || is_whole) return true;
+  const bool is_computed = std::ranges::any_of(kArithmetic, [&](auto sign) { return e.is(sign); });
+  return is_computed &&
+         std::ranges::all_of(e.parts, [this](const auto& part) { return may_be_whole(part); });
 }
 
 // "round(x, -1)", which SQLite takes for round(x).

@@ -1,40 +1,15 @@
 #include <algorithm>
 #include <charconv>
-#include <optional>
-#include <set>
-#include <utility>
 
 #include "own/database/columns.h"
 #include "own/database/dates.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
 #include "own/sql/dated_statement.h"
-#include "own/tables/whole_numbers.h"
 
 namespace kob::store {
 
 using Kind = SqlExpression::Kind;
-
-// In words that other programs run, too, "kob_v" stands for the value.
-constexpr std::string_view kPlaceOfValue = "kob_v";
-// What a column holds for a text of a UUID, and NULL for another one.
-constexpr char kUuidOfText[] =
-    "CASE WHEN trim(kob_v, '{}') LIKE '________-____-____-____-____________' THEN '{' || "
-    "upper(trim(kob_v, '{}')) || '}' END";
-
-// The value is computed once where it may have changes of its own: they are made in one place. But
-// only statements can have a SELECT, and no condition of a table.
-void DatedStatement::put_around(const SqlExpression& e, const std::string& words) {
-  const bool may_select = statement_.verb() != "SELECT" || statement_.makes_view();
-  if (may_select && !e.parts.empty())
-    return surround(e.text, "(SELECT " + words + " FROM (SELECT ", " AS kob_v))");
-  const size_t last = words.rfind(kPlaceOfValue);
-  std::string before = words.substr(0, last);
-  for (size_t at = before.find(kPlaceOfValue); at != before.npos;
-       at = before.find(kPlaceOfValue, at))
-    before.replace(at, kPlaceOfValue.size(), e.text), at += e.text.size();
-  surround(e.text, before, words.substr(last + kPlaceOfValue.size()));
-}
 
 void DatedStatement::wrap(const SqlExpression& e, Dated to, Use what) {
   if (holds_numbers(to.type))
@@ -56,79 +31,6 @@ void DatedStatement::wrap(const SqlExpression& e, Dated to, Use what) {
     surround(e.text, what == Use::kWriting ? "kob_new_date(" : "kob_date(",
              ", " + std::to_string(to.size) + ")");
   }
-}
-
-// Other programs run the triggers of a file, too, and know SQLite's own functions alone. These give
-// NULL for what is no date, and nobody would learn that it is lost.
-void DatedStatement::wrap_kept(const SqlExpression& e, Dated to, Use what) {
-  const auto or_refuse = [&](const std::string& words, const char* why) {
-    put_around(e, "coalesce(" + words + ", CASE WHEN kob_v IS NOT NULL THEN RAISE(ABORT, '" + why +
-                      "') END)");
-  };
-  if (to.is_uuid()) {
-    if (what == Use::kWriting) or_refuse(kUuidOfText, "a text that is no UUID");
-    return;
-  }
-  if (to.is_moment() && what == Use::kWriting)  // which keeps its zone
-    return or_refuse(std::string("CASE WHEN julianday(kob_v) IS NOT NULL THEN ") +
-                         (to.size == kInUtc ? kMomentOfDate : "(") + "kob_v) END",
-                     "a text that is no date");
-  const std::string words = to.size == GX_SIZE_TIME_ONLY
-                                ? "julianday('1899-12-30 ' || strftime('%H:%M:%f', kob_v))"
-                            : to.size == GX_SIZE_DATE_ONLY ? "julianday(date(kob_v))"
-                                                           : "julianday(kob_v)";
-  if (what == Use::kWriting) return or_refuse(words, "a text that is no date");
-  const size_t at = words.find(kPlaceOfValue);
-  surround(e.text, words.substr(0, at), words.substr(at + kPlaceOfValue.size()));
-}
-
-// SQLite would take the year for the number that it wants.
-void DatedStatement::convert_cast(const SqlExpression& e) {
-  const SqlExpression& value = e.parts[0];
-  if (is_null(value)) return;  // as definitions have their columns (sql_definitions.cpp)
-  if (is_same_word(e.word, "uuid")) return convert_to_uuid(e);
-  // To SQLite this is one of numbers: '01067' would lose its zero.
-  if (is_same_word(e.word, "string")) return refuse("there is no type string: write text");
-  if (const DeclaredType date = date_of_cast(e); date.kob_type) {
-    const Dated to{date.kob_type, date.size};
-    if (to.is_moment()) return convert_to_moment(e);
-    if (value.kind == Kind::kText) return convert_text(value, to, Use::kComparison);
-    if (is_kept_) return wrap(value, to, Use::kComparison);
-    const bool is_moment = dated(value).is_moment();
-    surround(value.text, is_moment ? "kob_new_date(kob_utc(" : "kob_new_date(",
-             (is_moment ? "), " : ", ") + std::to_string(to.size) + ")");
-    if (may_be_number(value)) surround(value.text, "kob_certain_date(", ")");
-  } else if (has_letters(type_of(e.word).kob_type)) {
-    convert_to_text(value);
-  } else if (dated(e).is_moment()) {  // "t + INTERVAL '1 hour'"
-    surround(value.text, is_kept_ ? kMomentOfDate : "kob_new_moment(", ")");
-    edits_.replace(e.word, "timestamptz text");
-  } else if (dated(e).size == GX_SIZE_TIME_ONLY) {
-    // Behind midnight the next day begins.
-    wrap(value, dated(e), is_kept_ ? Use::kComparison : Use::kWriting);
-    edits_.replace(e.word, "realdate(" + std::to_string(GX_SIZE_TIME_ONLY) + ")");
-  }
-}
-
-// SQLite would make a number of the first digits. With "text" in its name a type leaves texts
-// alone.
-void DatedStatement::convert_to_uuid(const SqlExpression& cast) {
-  const SqlExpression& value = cast.parts[0];
-  edits_.replace(cast.word, "uuid text");
-  if (value.kind == Kind::kText) return convert_uuid(value, Use::kWriting);
-  if (!is_kept_) return wrap(value, {GX_UUID_TYPE}, Use::kWriting);
-  put_around(value, kUuidOfText);
-}
-
-// Moments are texts, of which SQLite would make a number for this type alone.
-void DatedStatement::convert_to_moment(const SqlExpression& cast) {
-  const SqlExpression& value = cast.parts[0];
-  const bool is_text = value.kind == Kind::kText;
-  const std::string function = is_text || (is_kept_ && dated(value).is_moment()) ? "("
-                               : is_kept_                                        ? kMomentOfDate
-                                          : "kob_new_moment(";
-  edits_.rewrite(cast.text, value.text, "CAST(" + function, ") AS timestamptz text)");
-  if (is_text) convert_text(value, {GX_TIMESTAMP_TZ}, Use::kWriting);
 }
 
 // All that it has, or the half with this size.

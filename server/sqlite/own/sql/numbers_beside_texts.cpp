@@ -140,7 +140,8 @@ std::string with_numbers_beside_texts(Session& s, const WordedText& text) {
     const auto is_number = [](const SqlExpression* one) { return one->kind == Kind::kNumber; };
     const bool has_column = std::ranges::any_of(
         all, [&](const auto* one) { return !may_be_text(one) && !is_number(one); });
-    if (std::ranges::none_of(all, may_be_text)) return;
+    const auto counts_days = [&](const auto* one) { return is_number_of_days(types.of(*one)); };
+    if (std::ranges::none_of(all, may_be_text) || std::ranges::any_of(all, counts_days)) return;
     for (const SqlExpression* part : all)
       if (!(e.is("IN") && part->kind == Kind::kSelect) && is_computed(*part, types) &&
           (!has_column || !is_number(part)))

@@ -49,20 +49,21 @@ constexpr DatePart kParts[] = {
 
 struct Interval {
   int months = 0;
-  std::string modifiers;  // ", '+2 days', '+3 hours'"
+  double seconds = 0;
+  std::string modifiers() const {  // as SQLite's own functions take it
+    return ", '" + std::string(seconds < 0 ? "" : "+") + digits_of(seconds) + " seconds'";
+  }
 };
 
 struct Unit {
   std::string_view name;
-  int months;             // or
-  std::string_view word;  // as SQLite has it
-  int times = 1;
+  int months;  // or
+  int seconds = 0;
 };
-constexpr Unit kUnits[] = {{"year", 12, ""},         {"month", 1, ""},
-                           {"mon", 1, ""},           {"week", 0, "days", 7},
-                           {"day", 0, "days"},       {"hour", 0, "hours"},
-                           {"minute", 0, "minutes"}, {"min", 0, "minutes"},
-                           {"second", 0, "seconds"}, {"sec", 0, "seconds"}};
+constexpr int kDay = 86400;
+constexpr Unit kUnits[] = {
+    {"year", 12},      {"month", 1},      {"mon", 1},     {"week", 0, 7 * kDay}, {"day", 0, kDay},
+    {"hour", 0, 3600}, {"minute", 0, 60}, {"min", 0, 60}, {"second", 0, 1},      {"sec", 0, 1}};
 
 // One or many; null for another word.
 const Unit* unit_of(std::string_view name) {
@@ -74,12 +75,8 @@ const Unit* unit_of(std::string_view name) {
 
 // False for a part of a month, and where SQLite has no dates so far away.
 bool extend(Interval* interval, double number, const Unit& unit) {
-  if (!unit.months) {
-    if (number == 0) number = 0;  // SQLite knows no "-0 days"
-    interval->modifiers += ", '" + std::string(number < 0 ? "" : "+") + digits_of(number) + " " +
-                           std::string(unit.word) + "'";
-    return true;
-  }
+  interval->seconds += number * unit.seconds;
+  if (!unit.months) return true;
   constexpr double kMost = 120'000;
   const double months = number * unit.months;
   if (months != static_cast<int>(std::clamp(months, -kMost, kMost))) return false;
@@ -92,6 +89,7 @@ std::optional<Interval> interval_of(const SqlExpression& e, bool is_taken_away) 
   std::string text = unquoted(e.parts[0].word);
   if (e.parts.size() > 1) text += " " + std::string(e.parts[1].word);
   Interval all;
+  bool has_unit = false;
   const char *at = text.data(), *const end = at + text.size();
   const auto skip_blanks = [&] {
     while (at < end && *at == ' ') ++at;
@@ -106,10 +104,10 @@ std::optional<Interval> interval_of(const SqlExpression& e, bool is_taken_away) 
     const char* const name = std::exchange(at, std::find(at, end, ' '));
     const Unit* const unit = unit_of({name, static_cast<size_t>(at - name)});
     if (!unit) return std::nullopt;
-    number *= is_taken_away ? -unit->times : unit->times;
-    if (!extend(&all, number, *unit)) return std::nullopt;
+    if (!extend(&all, is_taken_away ? -number : number, *unit)) return std::nullopt;
+    has_unit = true;
   }
-  return all.months || !all.modifiers.empty() ? std::optional(all) : std::nullopt;
+  return has_unit ? std::optional(all) : std::nullopt;
 }
 
 // --- A statement --------------------------------------------------------------------------------
@@ -319,21 +317,17 @@ void StandardForms::add_interval(const SqlExpression& e, size_t place) {
     return refuse(std::string(interval.text) +
                   " is not understood: write years, months, days, hours, minutes and seconds, as "
                   "'1 month 2 days'");
-  std::string before = "julianday(", behind = read->modifiers + ")";
-  if (read->months) {
-    before = "kob_months_later(", behind = ", " + std::to_string(read->months) + ")";
-    if (is_kept_) {
-      // SQLite itself would go on from the 31st of February to the 3rd of March.
-      const std::string same = again(date), next = std::to_string(read->months + 1);
-      before = "min(julianday(";
-      behind = ", '" + std::to_string(read->months) + " months'), julianday(date(" + same +
-               ", 'start of month', '" + next + " months', '-1 days') || strftime(' %H:%M:%f', " +
-               same + ")))";
-    }
-    if (!read->modifiers.empty()) {
-      before = "julianday(" + before;
-      behind += read->modifiers + ")";
-    }
+  constexpr double kMilliseconds = 1000;
+  std::string before = "kob_later(", behind = ", " + std::to_string(read->months) + ", " +
+                                              digits_of(read->seconds * kMilliseconds) + ")";
+  if (is_kept_) before = "julianday(", behind = read->modifiers() + ")";
+  if (is_kept_ && read->months) {
+    // SQLite itself would go on from the 31st of February to the 3rd of March.
+    const std::string same = again(date), next = std::to_string(read->months + 1);
+    before = "julianday(min(julianday(";
+    behind = ", '" + std::to_string(read->months) + " months'), julianday(date(" + same +
+             ", 'start of month', '" + next + " months', '-1 days') || strftime(' %H:%M:%f', " +
+             same + ")))" + read->modifiers() + ")";
   }
   edits_.rewrite(e.text, date.text, "CAST(" + before, behind + " AS realdate)");
 }

@@ -6,8 +6,8 @@
 //   n::integer                     CAST(kob_rounded(n, 0) AS integer)
 //   name::varchar(3)               CAST(substr(CAST(name AS varchar(3)), 1, 3) AS varchar(3))
 //   EXTRACT(YEAR FROM seen)        CAST(strftime('%Y', seen) AS datepart double)
-//   seen + INTERVAL '2 days'       CAST(julianday(seen, '+2 days') AS realdate)
-//   seen - INTERVAL '1 month'      CAST(kob_months_later(seen, -1) AS realdate)
+//   seen + INTERVAL '2 days'       CAST(kob_later(seen, 0, 172800000) AS realdate)
+//   seen - INTERVAL '1 month'      CAST(kob_later(seen, -1, 0) AS realdate)
 //   UPDATE visits v SET n = 1      UPDATE visits AS v SET n = 1
 //   id = ANY (SELECT ...)          id IN (SELECT ...)
 //   id <> ALL (SELECT ...)         id NOT IN (SELECT ...)

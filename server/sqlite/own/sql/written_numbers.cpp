@@ -1,0 +1,96 @@
+#include <algorithm>
+#include <string>
+
+#include "own/database/columns.h"
+#include "own/database/dates.h"
+#include "own/database/numbers_in_sql.h"
+#include "own/database/uuids.h"
+#include "own/sql/dated_statement.h"
+#include "own/tables/whole_numbers.h"
+
+namespace kob::store {
+
+using Kind = SqlExpression::Kind;
+
+// Is it a number that a column of this type holds, whatever rows there are? Where that isn't sure
+// at the first look, the value is looked at.
+bool DatedStatement::is_sure_number(const SqlExpression& e, const NumberType& numbers) {
+  constexpr std::string_view kArithmetic[] = {"+", "-", "*", "/", "%"};
+  if (is_null(e)) return true;
+  const Expressions chosen = choices(e);
+  if (!chosen.empty())
+    return std::ranges::all_of(chosen, [&](auto* one) { return is_sure_number(*one, numbers); });
+  // Of 32 bits, as 0.1 has more.
+  if (numbers.is_rounded() || numbers.kob_type == GX_FLOAT32_TYPE)
+    return e.kind == Kind::kName && numbers_in(types_.declaration(e)) == numbers;
+  const int32_t type = numbers.kob_type;
+  if (e.kind == Kind::kNumber) return new_number(e.word, numbers).why.empty();
+  if (std::ranges::any_of(kArithmetic, [&](auto sign) { return e.is(sign); }))
+    return type == GX_FLOAT64_TYPE;
+  if (e.kind != Kind::kName) return type == GX_FLOAT64_TYPE && holds_numbers(types_.of(e).kob_type);
+  const std::string declaration = types_.declaration(e);
+  if (declaration.empty()) return false;
+  const int32_t is = type_of(declaration).kob_type;
+  return type == GX_FLOAT64_TYPE ? holds_numbers(is)
+         : type == GX_INT64_TYPE ? holds_whole_numbers(is)
+                                 : is == type && !may_grow(declaration);
+}
+
+// Numbers with a point that stand in the text are no doubles to PostgreSQL: it rounds 2.5 to 3, and
+// a double of 2.5 to 2.
+bool DatedStatement::is_decimal(const SqlExpression& e) {
+  const auto has_point = [](const SqlExpression& part) {
+    return part.kind == Kind::kNumber && part.word.find_first_of(".eE") != part.word.npos;
+  };
+  const auto is_double = [this](const SqlExpression& part) {
+    const DeclaredType type = types_.of(part);
+    return part.kind == Kind::kName && type.kob_type == GX_FLOAT64_TYPE && !is_numeric(type);
+  };
+  const DeclaredType type = types_.of(e);
+  const bool is_declared = (e.kind == Kind::kCast && is_numeric(e.word)) ||
+                           (e.kind == Kind::kName && is_numeric(types_.declaration(e)));
+  if (has_point(e) || is_declared || is_numeric(type) || is_part_of_date(type)) return true;
+  if (e.kind == Kind::kFunction && is_same_word(e.word, "kob_quotient")) return true;
+  if (e.kind == Kind::kCast && is_same_word(e.word, "real")) return is_decimal(e.parts[0]);
+  return e.kind == Kind::kOperator && std::ranges::none_of(e.parts, is_double) &&
+         std::ranges::any_of(e.parts, [this](const auto& part) { return is_decimal(part); });
+}
+
+// A text, or a number with its sign; else empty.
+static std::string literal_in(const SqlExpression& e) {
+  const bool has_sign = (e.is("-") || e.is("+")) && e.parts.size() == 1;
+  if (has_sign && e.parts[0].kind == Kind::kNumber)
+    return std::string(e.word) + std::string(e.parts[0].word);
+  return e.kind == Kind::kText || e.kind == Kind::kNumber ? unquoted(e.word) : "";
+}
+
+void DatedStatement::write_number(const SqlExpression& value, Dated column) {
+  const int32_t type = column.type;
+  if (is_date(dated(value).type))
+    return refuse(std::string(value.text) + " is a date, and is written into a column of " +
+                  (holds_whole_numbers(type) ? "whole numbers" : "numbers: write julianday(...)"));
+  if (value.kind == Kind::kMarker && !is_kept_)
+    return markers_.push_back({&value, column, Use::kWriting});
+  const bool is_rounded = column.numbers().is_rounded(), is_short = type == GX_FLOAT32_TYPE;
+  // SQLite has less digits of a number than may stand there.
+  if (const std::string literal = literal_in(value);
+      value.kind == Kind::kText || ((column.size || is_short) && !literal.empty())) {
+    const NewNumber number = new_number(literal, column.numbers());
+    if (!number.why.empty()) refuse(number.why);
+    if (is_rounded || is_short) edits_.replace(value.text, literal_of(number));
+    return;
+  }
+  // A "real" has 0.1 there, and not the next double.
+  const bool is_numeric = column.size != 0 && !is_kept_;
+  if (is_numeric && types_.of(value).kob_type == GX_FLOAT32_TYPE) {
+    wrap(value, column, Use::kWriting);
+    return surround(value.text, "kob_real_text(", ")");
+  }
+  if (is_sure_number(value, column.numbers())) return;
+  if (is_kept_) return write_number_kept(value, column.numbers());
+  wrap(value, column, Use::kWriting);
+  if (holds_whole_numbers(type) && !is_rounded && is_decimal(value))
+    surround(value.text, "kob_rounded(", ", 0)");
+}
+
+}  // namespace kob::store
