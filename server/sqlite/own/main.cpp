@@ -159,6 +159,10 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
   const kob::server::Channel channel = kob::server::make_channel();
   if (!channel) return;
   Session session(channel.get());
+  kob::store::tell_time_by([]() -> int64_t {
+    const auto* const at_work = static_cast<const Session*>(Session::at_work());
+    return at_work ? at_work->began : 0;
+  });
   const std::string path = file_path(arguments.texts[3]);
   const std::string user = arguments.texts[4] ? arguments.texts[4] : "";
   if (!log_in(session, arguments, path, user, channel.get())) return;

@@ -12,6 +12,7 @@
 #include "kob/column.h"
 #include "own/database/sql_function.h"
 #include "own/database/statement.h"
+#include "own/database/store_files.h"
 #include "server/store/database/columns.h"
 #include "server/store/database/moments.h"
 #include "server/store/database/texts.h"
@@ -48,6 +49,11 @@ double julian_of(double ole_date) {
 double ole_of(double julian_day) {
   const double days = julian_day - kOleEpoch, day = std::floor(days);
   return day < 0 ? day - (days - day) : days;
+}
+
+int64_t clock_in_sql() {
+  using namespace std::chrono;
+  return kMidnightOf1970 + system_clock::now().time_since_epoch() / milliseconds(1);
 }
 
 bool is_known(double julian_day) {
@@ -363,6 +369,14 @@ int64_t months_later(int64_t time, int wanted) {
   return time + (sys_days(to) - day) / milliseconds(1);
 }
 
+void give_now(sqlite3_context* context, int, sqlite3_value**) {
+  static sqlite3_vfs* const files = sqlite3_vfs_find(store_files());
+  sqlite3_int64 now = 0;
+  files->xCurrentTimeInt64(files, &now);
+  const std::string text = text_of_date(static_cast<double>(now) / kParts, 0);
+  sqlite3_result_text(context, text.data(), static_cast<int>(text.size()), SQLITE_TRANSIENT);
+}
+
 // "9999-12-31", which stands for what has no end, may be followed by another day: that can be
 // compared, and not written.
 void give_later(sqlite3_context* context, int, sqlite3_value** arguments) {
@@ -441,6 +455,7 @@ void add_date_functions(sqlite3* database) {
   add_function<give_any_moment>(database, "kob_any_moment", 1, kFlags);
   add_function<give_moment>(database, "kob_utc", 1, kFlags);
   add_function<give_day>(database, "kob_day", 2, kFlags);
+  add_function<give_now>(database, "kob_now", 0, kFlags);
   add_function<give_later>(database, "kob_later", 3, kFlags);
   add_function<give_days>(database, "kob_days", 2, kFlags);
   sqlite3_create_collation(database, "kob_moments", SQLITE_UTF8, nullptr, compare_held_moments);

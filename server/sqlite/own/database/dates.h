@@ -19,6 +19,8 @@ namespace kob::store {
 // Of an OLE date, and back.
 double held_day(double ole_date, int32_t size);
 double ole_date_of(double held_day, int32_t size);
+// The clock, as a Julian day in milliseconds.
+int64_t clock_in_sql();
 // SQLite has no others: a function gives NULL for one, and what is no number is stored as that.
 bool is_known(double julian_day);
 
@@ -63,6 +65,7 @@ std::string julian_day_in_sql(double held_day);
 // kob_new_moment(date): what a column of GX_TIMESTAMP_TZ holds for a date, which is in UTC, or for
 // a text of a moment. Another value is an error, which kob_any_moment(date) leaves as it is.
 // kob_utc_moment(date): the same for a key, in UTC.
+// kob_now(): CURRENT_TIMESTAMP with its milliseconds.
 // kob_later(date, months, milliseconds): as PostgreSQL counts. kob_days(value, takes_digits): a
 // number of days as it is; a text or a date is an error, but '5' if it takes digits.
 // kob_utc(value): the moment of a GX_TIMESTAMP_TZ, which SQL can compare. kob_day(moment, days): so many days

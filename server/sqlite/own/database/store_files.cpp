@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cctype>
 #include <cerrno>
 #include <new>
@@ -84,7 +85,19 @@ int open_file(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int
   }
 }
 
+std::atomic<int64_t (*)()> moment_at_work = nullptr;
+
+int tell_time(sqlite3_vfs*, sqlite3_int64* now) {
+  int64_t (*const moment)() = moment_at_work;
+  *now = moment ? moment() : 0;
+  return *now ? SQLITE_OK : usual()->xCurrentTimeInt64(usual(), now);
+}
+
 }  // namespace
+
+void tell_time_by(int64_t (*moment)()) {
+  moment_at_work = moment;
+}
 
 const char* store_files() {
   static const char* const name = [] {
@@ -92,6 +105,7 @@ const char* store_files() {
     files.zName = "kob-store";
     files.pNext = nullptr;
     files.xOpen = open_file;
+    files.xCurrentTimeInt64 = tell_time;
     sqlite3_vfs_register(&files, 0);
     return files.zName;
   }();

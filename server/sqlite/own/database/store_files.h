@@ -6,6 +6,7 @@
 #ifndef KOB_SERVER_SQLITE_OWN_DATABASE_STORE_FILES_H_
 #define KOB_SERVER_SQLITE_OWN_DATABASE_STORE_FILES_H_
 
+#include <cstdint>
 #include <string>
 
 namespace kob::store {
@@ -13,6 +14,10 @@ namespace kob::store {
 // What sqlite3_open_v2() takes to open files by SQLite's usual ways, without all that. What is
 // attached to such a database later is opened so, too.
 const char* store_files();
+
+// What CURRENT_TIMESTAMP and 'now' are for whoever is at work on this thread, as a Julian day in
+// milliseconds; 0 for the clock. SQLite asks the clock with each row.
+void tell_time_by(int64_t (*moment)());
 
 // What of these files has kept a store from being opened, by the system's number for it. Empty when
 // it was something else.

@@ -52,6 +52,7 @@ struct Kept {
     int64_t by_others = -1, tables = -1;  // commits_of_others(), version_of_tables()
   } compared;
   bool is_following = false;  // just now
+  int64_t began = 0;  // the transaction, or else the command: what SQL takes for now
   // SQLite gives a transaction up when the disk is full and the like. The client believes that it
   // is in one, and what he does next must not be committed by itself: so another is begun, which
   // only its end can leave, with this status (transactions.h).

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "own/database/dates.h"
 #include "own/layers/bulk_index.h"
 #include "own/session/catalogue.h"
 #include "own/tables/row_id_column.h"
@@ -232,6 +233,7 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
   const bool in_transaction = s.database.in_transaction(), in_copy = s.loads.have_transaction;
   s.has_failed = false;
   s.database.forget_failure();
+  if (!in_transaction && !goes_on(command)) s.began = clock_in_sql();
   if (!in_transaction) {  // one may have ended by the client's SQL
     s.archive_moment.end_transaction();
     keep_row_ids_for_good(s);

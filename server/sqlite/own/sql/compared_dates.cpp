@@ -96,6 +96,7 @@ void DatedStatement::look_at(const SqlExpression& e) {
   if (e.kind == Kind::kCast && is_same_word(e.word, kPartOfDate)) look_at_part(e);
   if (!may_be_dated(e)) return;
   if (e.kind == Kind::kName && !left_.contains(e.text.data())) convert_held(e);
+  if (e.kind == Kind::kConstant && is_now(e) && !is_kept_) edits_.replace(e.text, "kob_now()");
   if (takes_texts(e))
     for (const SqlExpression& part : e.parts) leave(part);
   if (e.kind == Kind::kOperator) look_at_comparison(e);
@@ -136,6 +137,10 @@ void DatedStatement::look_at_comparison(const SqlExpression& e) {
   } else if ((e.is("+") || e.is("-")) && e.parts.size() == 2) {
     refuse_unit(e);
     if (e.is("-")) look_at_difference(e);
+    const auto is_whole = [this](const SqlExpression& part) {
+      return holds_whole_numbers(types_.of(part).kob_type);
+    };
+    if (dated(e).is_held() && std::ranges::none_of(e.parts, is_whole)) round_to_parts(e);
     look_at_sum(e);
   }
 }
@@ -180,18 +185,23 @@ void DatedStatement::doubt_markers(const SqlExpression& refused) {
   for (const SqlExpression& part : refused.parts) doubt_markers(part);
 }
 
+// To milliseconds, of which doubles have some more digits: "begins + (ends - begins)" would lie
+// apart from "ends".
+void DatedStatement::round_to_parts(const SqlExpression& e) {
+  surround(e.text, "(round((", ") * 86400000) / 86400000)");
+}
+
 // "day - '2021-01-31'" are days, and so is "told - DATE '2021-01-31'" where a column holds texts.
 void DatedStatement::look_at_difference(const SqlExpression& e) {
   const auto is_time = [&](const SqlExpression& part) {
     return dated(part).size == GX_SIZE_TIME_ONLY;
   };
-  // Whole numbers, which a division leaves whole. Others are whole milliseconds, of which doubles
-  // have some more digits: equal times would lie apart.
+  // Whole numbers, which a division leaves whole.
   const DeclaredType type = types_.of(e);
   if (type.kob_type == GX_INT32_TYPE && (dated(e.parts[0]) || dated(e.parts[1])))
     surround(e.text, "CAST(", " AS integer)");
   else if (is_number_of_days(type) && dated(e.parts[0]) && dated(e.parts[1]))
-    surround(e.text, "(round((", ") * 86400000) / 86400000)");
+    round_to_parts(e);
   if (e.parts[1].word == "2440587.5" && !e.parts[0].parts.empty()) {
     // EXTRACT(EPOCH FROM x): a difference is no moment, and a time alone has no day that lies so
     // far from 1970.

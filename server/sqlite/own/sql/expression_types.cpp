@@ -606,10 +606,13 @@ constexpr char kAsk[] = " SELECT ALL ";
 
 }  // namespace
 
+bool is_now(const SqlExpression& e) {
+  return is_same_word(e.word, "CURRENT_TIMESTAMP") || is_same_word(e.word, "kob_now");
+}
 bool is_written_date(const SqlExpression& e) {
   const auto is = [&](std::string_view word) { return is_same_word(e.word, word); };
   return (e.kind == Kind::kConstant && (is("CURRENT_DATE") || is("CURRENT_TIMESTAMP"))) ||
-         (e.kind == Kind::kFunction && (is("date") || is("datetime")));
+         (e.kind == Kind::kFunction && (is("date") || is("datetime") || is("kob_now")));
 }
 
 bool is_text_of_date(const DeclaredType& type) {
@@ -850,9 +853,9 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
       break;
   }
   if (is_written_date(e))
-    return text_of_date(is_same_word(e.word, "CURRENT_TIMESTAMP") ? kMeansMoment
-                        : is_same_word(e.word, "datetime")        ? kMeansDate
-                                                                  : kMeansDay);
+    return text_of_date(is_now(e)                          ? kMeansMoment
+                        : is_same_word(e.word, "datetime") ? kMeansDate
+                                                           : kMeansDay);
   if (is_function(e, "kob_quotient") || is_function(e, "kob_remainder"))
     return numeric_with(kAnyDigits);
   const TypeRule rule = rule_of(e);

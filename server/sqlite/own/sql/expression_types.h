@@ -72,6 +72,8 @@ inline bool is_date(int32_t type) {
 // CURRENT_DATE, CURRENT_TIMESTAMP, date(x), datetime(x): texts for SQLite, but they mean dates. As
 // columns of a result all but the last one are those.
 bool is_written_date(const SqlExpression& expression);
+// CURRENT_TIMESTAMP, of which the text has no milliseconds, and kob_now(), which has them.
+bool is_now(const SqlExpression& expression);
 // Has an expression such a text, by whatever names it comes from there?
 bool is_text_of_date(const DeclaredType& type);
 bool is_text_of_day(const DeclaredType& type);  // without a time
