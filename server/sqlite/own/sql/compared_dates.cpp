@@ -142,6 +142,7 @@ void DatedStatement::look_at_comparison(const SqlExpression& e) {
     };
     if (dated(e).is_held() && std::ranges::none_of(e.parts, is_whole)) round_to_parts(e);
     look_at_sum(e);
+    if (e.is("+")) count_bound_days(e);
   }
 }
 
@@ -154,8 +155,6 @@ void DatedStatement::refuse_unit(const SqlExpression& e) {
     if (!is_date(dated(other).type)) continue;
     if (has_unit)
       refuse(std::string(text.text) + " beside a date: write INTERVAL " + std::string(text.text));
-    if (text.kind == Kind::kMarker && e.is("+") && !is_kept_)
-      surround(text.text, "kob_days(", ", 0)");
   }
 }
 
@@ -176,6 +175,22 @@ void DatedStatement::look_at_sum(const SqlExpression& e) {
   if (adds_time) surround(e.parts[!is_turned].text, "(", " - 2415018.5)");
   for (const SqlExpression& part : e.parts)
     if (is_no_number(part)) convert(part, dated(part), Use::kComparison);
+}
+
+// "seen + ?", where '30 minutes' may be bound.
+void DatedStatement::count_bound_days(const SqlExpression& sum) {
+  for (const size_t i : {0, 1})
+    if (sum.parts[i].kind == Kind::kMarker && is_date(dated(sum.parts[1 - i]).type) && !is_kept_)
+      surround(sum.parts[i].text, "kob_days(", ", 0)");
+}
+
+// "seen - ?" is a date or a number of days.
+bool DatedStatement::may_bind_days(const SqlExpression& e) {
+  return e.is("-") && e.parts.size() == 2 && dated(e.parts[0]) &&
+         e.parts[1].kind == Kind::kMarker && !certain_.contains(e.parts[1].place);
+}
+void DatedStatement::refuse_doubt(const SqlExpression& e) {
+  if (may_bind_days(e)) refuse(std::string(e.text) + " may be a date or a number of days");
 }
 
 void DatedStatement::doubt_markers(const SqlExpression& refused) {
@@ -207,11 +222,7 @@ void DatedStatement::look_at_difference(const SqlExpression& e) {
     // far from 1970.
     const SqlExpression& value = e.parts[0].parts[0];
     // No moment lies "seen - ?" before 1970: what is bound there is a date.
-    const bool may_bind_days = value.is("-") && value.parts.size() == 2 && dated(value.parts[0]) &&
-                               value.parts[1].kind == Kind::kMarker &&
-                               !certain_.contains(value.parts[1].place);
-    if (may_bind_days)
-      return refuse(std::string(value.text) + " may be a date or a number of days");
+    if (may_bind_days(value)) return refuse_doubt(value);
     if (is_difference(value)) edits_.rewrite(e.parts[0].text, value.text, "(", ")");
     if (is_difference(value) || is_time(value))
       edits_.replace(e.parts[1].text, is_time(value) ? "2415018.5" : "0");
@@ -293,6 +304,10 @@ void DatedStatement::look_at_function(const SqlExpression& e) {
     const bool has_marker = e.parts[1].kind == Kind::kMarker;  // whose moment keeps its time
     meet(both, to.is_text || may_lose_text || has_marker ? Use::kChoice : Use::kComparison);
   }
+  const bool adds = is("avg") || is("sum") || is("total");
+  if (adds && !e.parts.empty() && dated(e.parts[0]).size == GX_SIZE_TIME_ONLY)
+    refuse(std::string(e.text) + ": write EXTRACT(EPOCH FROM " + std::string(e.parts[0].text) +
+           ") there, which is a number of seconds");
   const bool has_order = is("min") || is("max") || (is("count") && e.is_distinct);
   if (has_order && !e.parts.empty()) order_by(e.parts[0], e.parts[0]);
   if (is("strftime") && e.parts.size() > 1) refuse_difference(e.parts[1]);
@@ -325,6 +340,7 @@ static const SqlExpression* date_with_parts(const SqlExpression& e) {
 void DatedStatement::look_at_part(const SqlExpression& e) {
   edits_.replace(e.word, "double");
   const SqlExpression* date = date_with_parts(e.parts[0]);
+  if (date) refuse_doubt(*date);
   if (!date || dated(*date) || is_difference(*date)) return;
   const std::string text(date->text);
   if (holds_numbers(types_.of(*date).kob_type))

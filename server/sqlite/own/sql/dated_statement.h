@@ -105,6 +105,9 @@ class DatedStatement {
   bool is_difference(const SqlExpression& e);  // of two dates, in days
   void refuse_difference(const SqlExpression& e);
   void count_days(const Expressions& all);
+  void count_bound_days(const SqlExpression& sum);
+  bool may_bind_days(const SqlExpression& e);
+  void refuse_doubt(const SqlExpression& e);
   void round_to_parts(const SqlExpression& e);
   void look_at_part(const SqlExpression& e);
   void meet(const SqlExpression& a, const SqlExpression& b, bool is_in);

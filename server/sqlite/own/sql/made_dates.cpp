@@ -41,6 +41,7 @@ void DatedStatement::convert_to_text(const SqlExpression& e, int32_t size) {
     return surround(e.text, "kob_digits(", ")");
   }
   Dated is = dated(e);
+  refuse_doubt(e);
   if (!is.is_held()) return;
   if (size) is.size = size;
   if (!is_kept_) return surround(e.text, "kob_date_text(", ", " + std::to_string(is.size) + ")");
@@ -101,6 +102,7 @@ static bool is_small_number(const SqlExpression& e) {
 // "coalesce(seen, paid)", where a few days would be some in the year 4714 before Christ.
 bool DatedStatement::may_be_number(const SqlExpression& e) {
   const Expressions chosen = choices(e);
+  if (e.kind == Kind::kMarker) return true;
   if (chosen.empty()) return !dated(e) && holds_numbers(types_.of(e).kob_type);
   return std::ranges::any_of(chosen, [this](auto* one) { return may_be_number(*one); });
 }
@@ -127,8 +129,9 @@ void DatedStatement::convert(const SqlExpression& e, Dated to, Use what) {
   // A choice is one of them as it is, and looked at where it is compared.
   if (to.is_uuid()) {
     const Dated is = dated(e);
-    if (what == Use::kChoice) return convert_to_text(e);  // a date beside it
-    if (!is.is_uuid() || is.is_given) wrap(e, to, what);
+    if (what == Use::kChoice) return convert_to_text(e);                   // a date beside it
+    const bool may_have_more = what == Use::kWriting && may_be_number(e);  // "coalesce(key, ?)"
+    if (!is.is_uuid() || is.is_given || may_have_more) wrap(e, to, what);
     return;
   }
   // What is no text for itself keeps its time where it meets a day.

@@ -192,14 +192,16 @@ void StandardForms::end_source() {
   if (behind.is("CONFLICT")) edits_.surround(from, "", " WHERE true");
 }
 
+// INTERVAL '6 hours', '6 hours'::interval, CAST('6 hours' AS interval)
 bool is_interval(const SqlExpression& e) {
-  return e.kind == Kind::kFunction && is_same_word(e.word, "INTERVAL") && !e.parts.empty() &&
-         e.parts[0].kind == Kind::kText && e.text.find('(') == e.text.npos;
+  const bool is_function = e.kind == Kind::kFunction && e.text.find('(') == e.text.npos;
+  return (is_function || e.kind == Kind::kCast) && is_same_word(e.word, "INTERVAL") &&
+         !e.parts.empty() && e.parts[0].kind == Kind::kText;
 }
 
 void StandardForms::look_at(const SqlExpression& e) {
   if (refused_) return;
-  if (e.kind == Kind::kCast) return cast(e);
+  if (e.kind == Kind::kCast && !is_interval(e)) return cast(e);
   if (e.kind == Kind::kFunction && is_same_word(e.word, "EXTRACT")) return extract(e);
   if ((e.is("+") || e.is("-")) && e.parts.size() == 2) {
     if (is_interval(e.parts[1])) return add_interval(e, 1);
@@ -269,7 +271,7 @@ bool is_short_text(std::string_view type) {
 void StandardForms::cast(const SqlExpression& e) {
   if (is_plain_cast(e)) {
     if (is_document(e.word)) edits_.replace(e.word, "text");
-    if (!is_short_text(e.word)) return;
+    if (!is_short_text(e.word) && !is_same_word(e.word, "interval")) return;
   }
   const std::string type = known_type(e.word);
   if (type.empty()) return refuse("there is no type " + std::string(e.word));
@@ -415,15 +417,16 @@ void add_form_functions(sqlite3* database) {
                              SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC);
 }
 
-// "CAST(told AS json)", and "CAST(told AS varchar(7))"
+// "CAST(told AS json)", "CAST(told AS varchar(7))", and "CAST('6 hours' AS interval)"
 static bool may_cast_texts(std::string_view sql) {
-  constexpr std::string_view kFirst = "jJcCvV";
+  constexpr std::string_view kFirst = "jJcCvViI";
   for (size_t at = sql.find_first_of(kFirst); at < sql.size();
        at = sql.find_first_of(kFirst, at + 1)) {
     const std::string_view before = sql.substr(0, sql.find_last_not_of(" \t\r\n", at - 1) + 1);
     if (!at || before.size() < 3 || !is_same_word(before.substr(before.size() - 2), "AS")) continue;
     const std::string_view type = sql.substr(at, sql.find(')', at) + 1 - at);
-    if (is_document(*Tokens(type)) || is_short_text(type)) return true;
+    const Tokens word(type);
+    if (is_document(*word) || word.is("interval") || is_short_text(type)) return true;
   }
   return false;
 }
