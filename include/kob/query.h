@@ -235,6 +235,8 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  *   Name = 'x'         any column called so         the column name; "Name" only in double quotes
  *   UNION, INTERSECT   from left to right           INTERSECT first, as in brackets
  *   2 * size || ' m'   joins the texts first: 10    multiplies first: '10 m'; write brackets
+ *   a = n IN (1, 2)    (a = n) IN (1, 2); so with   a = (n IN (1, 2)); write brackets
+ *                      LIKE and BETWEEN
  *   length / 0         NULL                         refused
  *   round(2.5e0)       3; so of 2.5 in both         2: a double goes to the even number
  *   SET n = (SELECT    the value of any of these    refused
@@ -255,8 +257,8 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  * that PostgreSQL has for dates SQLite takes this, and no more:
  *
  *   DATE '2021-01-31'                 also TIME, TIMESTAMP, and TIMESTAMP WITH TIME ZONE
- *   CURRENT_DATE, CURRENT_TIMESTAMP   those of UTC, until SET timezone TO 'Europe/Berlin' changes
- *                                     it in PostgreSQL
+ *   CURRENT_DATE, CURRENT_TIMESTAMP   when the transaction began, in UTC, until SET timezone TO
+ *                                     'Europe/Berlin' changes it in PostgreSQL
  *   CAST(seen AS date), seen::date
  *   EXTRACT(YEAR FROM seen)           also QUARTER, MONTH, WEEK, DAY, DOY, DOW, ISODOW, HOUR,
  *                                     MINUTE, SECOND and EPOCH
@@ -272,7 +274,11 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  * exactly in both; those of a plain numeric are doubles in SQLite: compare round(sum(amount), 2).
  *
  * Where one of two dates has a time, their difference is a number of days in SQLite, such as 1.5,
- * and an interval in PostgreSQL. EXTRACT(EPOCH FROM ends - begins) gives the seconds in both.
+ * and an interval in PostgreSQL. EXTRACT(EPOCH FROM ends - begins) gives the seconds in both. A
+ * number that is bound in "seen + ?" is one of days in SQLite, and of seconds in PostgreSQL.
+ *
+ * A trigger of SQLite runs as soon as its row is written, before the statement writes the next one,
+ * and what it changes itself doesn't set it off again. It goes on with a table that is renamed.
  *
  * Functions of texts see dates as they are written here in SQLite; PostgreSQL wants CAST(seen AS
  * text). What is cast to a text may look otherwise: SQLite writes '{0000...}' with capitals for a

@@ -432,6 +432,13 @@ static size_t form_of(const SqlExpression& e) {
   return length < 10 ? 0 : length;
 }
 
+// "2021-3-1", whose letters come behind those of "2021-12-01".
+static bool is_odd_date(const SqlExpression& e) {
+  const std::string text = e.kind == Kind::kText ? unquoted(e.word) : "";
+  const bool is_usual = text.size() >= 10 && text[4] == '-' && text[7] == '-';
+  return !is_usual && new_date_in(text, 0);
+}
+
 // Texts of one form are compared as they stand, which an index of date(x) helps.
 static bool must_be_dates(const Expressions& all) {
   size_t form = 0;
@@ -506,7 +513,10 @@ void DatedStatement::meet(const Expressions& all, Use what) {
   const auto num_nulls = std::ranges::count_if(all, [](const auto* e) { return is_null(*e); });
   if (!to || num_nulls + 1 == std::ssize(all)) return;
   // Such texts are compared with others as they stand, by their indexes.
-  const bool are_mixed = what == Use::kComparison && (has_days || mix_days_and_moments(all));
+  const bool has_odd =
+      to.is_column && std::ranges::any_of(all, [](const auto* e) { return is_odd_date(*e); });
+  const bool are_mixed =
+      what == Use::kComparison && (has_days || has_odd || mix_days_and_moments(all));
   const auto may_stand = [&](const auto* e) { return !dated(*e) || dated(*e).is_column; };
   if (!are_mixed && std::ranges::all_of(all, may_stand)) return;
   // A choice among texts is one of these texts, whatever form it has.
