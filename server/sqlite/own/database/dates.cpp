@@ -255,8 +255,8 @@ void give_new_date(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (value.type() == SQLITE_TEXT) day = new_date_in(value.bytes(), size);
   if (value.is_number() && is_known(value.real())) {
     const bool is_half = size == GX_SIZE_DATE_ONLY || size == GX_SIZE_TIME_ONLY;
-    day = is_half ? held_day(ole_date_of(value.real(), size), size)
-                  : std::round(value.real() * kParts) / kParts;
+    if (!is_half) return sqlite3_result_value(context, value.get());
+    day = held_day(ole_date_of(value.real(), size), size);
   }
   if (!day) return refuse_date(context, value);
   sqlite3_result_double(context, *day);
