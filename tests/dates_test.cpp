@@ -1,8 +1,10 @@
 // What SQL computes with dates, with the same expectations for each database.
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstring>
 #include <string>
+#include <thread>
 
 #include "tests/support/elsewhere.h"
 #include "tests/support/parcels.h"
@@ -834,6 +836,62 @@ TEST_F(Dates, AreWholeMilliseconds) {
   }
 }
 
+TEST_F(Dates, AreCountedFromAndTo) {
+  // "ends", "lasts" and "day" in rows of which each has a type of its own.
+  ASSERT_EQ(run("CREATE TABLE trips (id integer, begins timestamp, ends timestamp, t text)"), 0);
+  ASSERT_EQ(run("INSERT INTO trips VALUES (1, date '2024-02-29', '9999-12-31', date '2024-02-29'), "
+                "(2, '2024-10-11 18:40', timestamp '2024-10-15 21:50', '2024-10-11 18:40')"),
+            0);
+  constexpr Case kCases[] = {
+      {"SELECT id FROM trips WHERE begins + (ends - begins) = ends AND id = 2", "2"},
+      {"SELECT id FROM trips WHERE t = '2024-10-11 18:40'", "2"},
+      {"SELECT id FROM trips WHERE ends + INTERVAL '1 day' > begins ORDER BY id", "12"},
+      {"SELECT id FROM trips WHERE begins + '1 month 2 hours'::interval > '2024-11-11'", "2"},
+      {"SELECT id FROM trips WHERE begins + CAST('3 hours' AS interval) < '2024-03-01'", "1"},
+  };
+  for (const auto& [sql, expected] : kCases) EXPECT_EQ(ids(sql), expected) << sql;
+  ASSERT_EQ(run("UPDATE trips SET begins = begins + (ends - begins) WHERE id = 2"), 0);
+  EXPECT_EQ(ids("SELECT id FROM trips WHERE begins = '2024-10-15 21:50'"), "2");
+  if (!kob::test::TestStore::is_sqlite()) return;  // which has intervals
+  const std::string refused = std::to_string(GXE_DBMS_ERROR);
+  for (const char* condition :
+       {"ends - begins > '1 day'", "ends - begins < '5'", "ends - begins = time '09:00'",
+        "ends - begins IN ('1 day', '2 days')",
+        "(SELECT max(hour) - min(hour) FROM visits) > '9:00'"})
+    EXPECT_EQ(ids("SELECT id FROM trips WHERE " + std::string(condition)), refused) << condition;
+}
+
+TEST_F(Dates, MeetBoundNumbersOfDays) {
+  KOB_ONLY_SQLITE("PostgreSQL takes them for intervals");
+  const auto update = [&](const char* sql, int32_t type, int32_t size, const void* value) {
+    uint16_t indicator = GX_VALUE_PRESENT;
+    EXPECT_EQ(
+        GX_stream_set_dynamic_bind(stream_, 1, type, size, const_cast<void*>(value), &indicator),
+        0);
+    return run(sql);
+  };
+  const double number = 45321, days = 2;
+  const char text[] = "30 minutes";
+  EXPECT_EQ(update("UPDATE visits SET day = coalesce(day, ?)", GX_FLOAT64_TYPE, 8, &number),
+            GXE_DBMS_ERROR);
+  EXPECT_EQ(update("UPDATE visits SET seen = seen + ?", GX_STRING_TYPE, sizeof text, text),
+            GXE_DBMS_ERROR);
+  EXPECT_EQ(update("UPDATE visits SET seen = seen + ? WHERE id = 2", GX_FLOAT64_TYPE, 8, &days), 0);
+  EXPECT_EQ(ids_where("seen = '2021-01-03'"), "2");
+}
+
+TEST_F(Dates, HaveOneMomentInATransaction) {
+  ASSERT_EQ(run("CREATE TABLE log (id integer, at timestamp DEFAULT CURRENT_TIMESTAMP)"), 0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(run("INSERT INTO log (id) VALUES (1)"), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  ASSERT_EQ(run("INSERT INTO log VALUES (2, coalesce(NULL, CURRENT_TIMESTAMP))"), 0);
+  EXPECT_EQ(ids("SELECT id FROM log WHERE at = CURRENT_TIMESTAMP ORDER BY id"), "12");
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_EQ(ids("SELECT id FROM log WHERE at < (SELECT CURRENT_TIMESTAMP) ORDER BY id"), "12");
+}
+
 TEST_F(Dates, RefuseWhatIsNone) {
   ASSERT_EQ(run("ALTER TABLE visits ADD COLUMN name varchar(40)"), GXE_SUCCESS);
   ASSERT_EQ(run("UPDATE visits SET name = '2020-12-31 23:59:59'"), GXE_SUCCESS);
@@ -938,7 +996,9 @@ TEST_F(Dates, MayBeTextsOfDaysBesideThoseOfMoments) {
                      {"at < '2021-01-31'", 0},
                      {"at IN ('2021-01-31', '2021-02-02')", 1},
                      {"at BETWEEN '2021-01-30' AND '2021-01-31'", 1},
-                     {"at NOT BETWEEN '2021-01-30' AND '2021-01-31'", 1}};
+                     {"at NOT BETWEEN '2021-01-30' AND '2021-01-31'", 1},
+                     {"day < '2021-2-1'", 1},
+                     {"day = '2021-2-1'", 1}};
   for (const auto& [condition, count] : kConditions)
     EXPECT_EQ(number("SELECT count(*) FROM held WHERE " + std::string(condition)), count)
         << condition;
