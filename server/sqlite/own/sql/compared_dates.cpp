@@ -140,8 +140,11 @@ void DatedStatement::look_at_comparison(const SqlExpression& e) {
     const auto is_whole = [this](const SqlExpression& part) {
       return holds_whole_numbers(types_.of(part).kob_type);
     };
-    if (dated(e).is_held() && std::ranges::none_of(e.parts, is_whole)) round_to_parts(e);
-    look_at_sum(e);
+    const bool has_parts = dated(e).is_held() && std::ranges::none_of(e.parts, is_whole);
+    // Whoever reads a view has to learn that this is a date.
+    if (has_parts && is_kept_) surround(e.text, "CAST(", " AS realdate)");
+    if (has_parts) round_to_parts(e);
+    look_at_sum(e, has_parts);
     if (e.is("+")) count_bound_days(e);
   }
 }
@@ -160,7 +163,7 @@ void DatedStatement::refuse_unit(const SqlExpression& e) {
 
 // SQLite counts with the year of a text, and "day + hour" would be twice as far from the first of
 // all days.
-void DatedStatement::look_at_sum(const SqlExpression& e) {
+void DatedStatement::look_at_sum(const SqlExpression& e, bool is_told) {
   const auto is_no_number = [&](const SqlExpression& part) {
     const Dated is = dated(part);
     return is.is_text || is.is_moment();
@@ -170,8 +173,7 @@ void DatedStatement::look_at_sum(const SqlExpression& e) {
   const bool adds_time = first && second && (e.is("+") || !is_turned) &&
                          is_turned != (second.size == GX_SIZE_TIME_ONLY);
   if (!adds_time && std::ranges::none_of(e.parts, is_no_number)) return;
-  // Whoever reads a view has to learn that this is a date.
-  if (is_kept_ && dated(e)) surround(e.text, "CAST(", " AS realdate)");
+  if (is_kept_ && dated(e) && !is_told) surround(e.text, "CAST(", " AS realdate)");
   if (adds_time) surround(e.parts[!is_turned].text, "(", " - 2415018.5)");
   for (const SqlExpression& part : e.parts)
     if (is_no_number(part)) convert(part, dated(part), Use::kComparison);

@@ -113,7 +113,7 @@ class DatedStatement {
   void meet(const SqlExpression& a, const SqlExpression& b, bool is_in);
   void refuse_texts_in(const SqlExpression& a, const SqlExpression& b);
   void meet(const Expressions& all, Use what = Use::kComparison);
-  void look_at_sum(const SqlExpression& e);
+  void look_at_sum(const SqlExpression& e, bool is_told);  // to be a date
   void refuse_unit(const SqlExpression& e);
   void look_at_difference(const SqlExpression& e);
   void unite(const Expressions& all);
