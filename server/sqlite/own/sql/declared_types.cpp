@@ -286,7 +286,7 @@ void fit_computed(const DefinedTable& table, const DefinedColumn& column,
                          given = parentheses_behind("DEFAULT", column.constraints);
   auto [before, behind] = fitting(type, numbers);
   // round() gives a double, which has fewer digits than a whole number.
-  if (numbers.is_rounded() && holds_whole_numbers(numbers.kob_type) && !generated.empty()) {
+  if (numbers.kob_type == GX_INT64_TYPE && !before.empty() && !generated.empty()) {
     const std::string value(generated);
     before = "(CASE typeof" + value + " WHEN 'integer' THEN " + value + " ELSE " + before;
     behind += " END)";
