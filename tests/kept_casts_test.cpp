@@ -36,6 +36,7 @@ constexpr Case kCases[] = {
     {"uuid", "00001eef-1234-4321-abcd-00000000000z"},
     {"uuid", "abc"},
     {"integer", " -7 ", "v = -7"},
+    {"integer", "-2147483648", "v + 1 = -2147483647"},
     {"integer", "12.5"},
     {"integer", "x"},
     {"integer", ""},

@@ -60,12 +60,13 @@ Check whole_check(const std::string& v, const NumberType& type) {
   const std::string whole = "CAST(" + v + " AS integer)";
   Check check{"typeof(" + v + ") = 'text' AND " + whole + " <> " + v, "whole number", "", ""};
   constexpr int kMostDigits = 18;  // that all fit into 64 bits
-  const std::string most =
-      type.is_rounded() && type.digits <= kMostDigits ? std::string(type.digits, '9')
-      : type.kob_type == GX_INT64_TYPE                ? ""
-                                       : std::to_string(numbers_of(type.kob_type).most);
   check.is_whole = type.is_rounded();
-  if (!most.empty()) check.wrong += " OR abs(" + whole + ") > " + most;
+  if (type.is_rounded() && type.digits <= kMostDigits)
+    check.wrong += " OR abs(" + whole + ") > " + std::string(type.digits, '9');
+  const WholeNumbers all = numbers_of(type.kob_type);
+  if (type.kob_type != GX_INT64_TYPE)
+    check.wrong += " OR " + whole + " NOT BETWEEN " + std::to_string(all.least) + " AND " +
+                   std::to_string(all.most);
   return check;
 }
 

@@ -16,7 +16,8 @@
 
 namespace kob::store {
 
-// A definition with such casts; any other statement as it is.
+// A definition with such casts. In any other statement only those to "boolean" are looked at so,
+// and those of texts to "numeric", which may have more digits than SQLite.
 std::string with_checked_casts(Session& s, const std::string& sql);
 
 }  // namespace kob::store
