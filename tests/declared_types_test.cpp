@@ -174,6 +174,34 @@ TEST_F(DeclaredTypes, KeepTheZerosOfTexts) {
   EXPECT_EQ(first_text("SELECT code || other FROM t"), "0106701067");
 }
 
+// A char(6) has no blanks at its end, and meets others without them. A text has its own.
+TEST_F(DeclaredTypes, CompareBlanks) {
+  ASSERT_EQ(run("CREATE TABLE t (id integer, k char(6), d char(6) DEFAULT 'a''b  ')"), 0);
+  ASSERT_EQ(run("CREATE TABLE x (t text, k char(4))"), 0);
+  ASSERT_EQ(run("INSERT INTO t (id, k) VALUES (1, 'ab'), (2, 'cd  ')"), 0);
+  ASSERT_EQ(run("INSERT INTO x VALUES ('ab ', 'cd')"), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM t WHERE d || '|' = 'a''b|'"), 2);
+  for (const char* others : {"k IN (SELECT t FROM x)", "k = (SELECT t FROM x)",
+                             "(SELECT t FROM x) = k", "EXISTS (SELECT 1 FROM x WHERE t.k = x.t)"}) {
+    ASSERT_EQ(run(("DELETE FROM t WHERE " + std::string(others)).c_str()), 0) << others;
+    EXPECT_EQ(number("SELECT count(*) FROM t"), 2) << others;
+  }
+  ASSERT_EQ(run("CREATE TABLE made AS SELECT k FROM t"), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM made WHERE k = 'ab   '"), 1);
+  ASSERT_EQ(run("INSERT INTO x (t) SELECT CAST('ef  ' AS char(6))"), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM x WHERE t = 'ef'"), 1);
+  for (const char* same : {"k IN (SELECT k FROM x)", "k = 'ab '"})
+    ASSERT_EQ(run(("DELETE FROM t WHERE " + std::string(same)).c_str()), 0) << same;
+  EXPECT_EQ(number("SELECT count(*) FROM t"), 0);
+}
+
+TEST_F(DeclaredTypes, AreNotLikeThoseOfATable) {
+  KOB_ONLY_SQLITE("PostgreSQL copies them");
+  ASSERT_EQ(run("CREATE TABLE t (id integer)"), 0);
+  EXPECT_NE(run("CREATE TABLE c (LIKE t)"), 0);
+  EXPECT_EQ(run("CREATE TABLE c (\"like\" integer)"), 0);
+}
+
 // SQLite has reasons for some words, and so have other programs.
 TEST_F(DeclaredTypes, StayAsTheyWereWritten) {
   KOB_ONLY_SQLITE("PostgreSQL has its own words for them");

@@ -9,6 +9,7 @@
 #include "own/database/dates.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
+#include "own/sql/checked_casts.h"
 #include "own/sql/dated_statement.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/known_tables.h"
@@ -281,9 +282,15 @@ void fit_computed(const DefinedTable& table, const DefinedColumn& column,
   const DeclaredType type = type_of(declaration);
   const NumberType numbers = numbers_in(declaration);
   if (column.type.empty()) return;  // which goes by its values
-  const auto [before, behind] = fitting(type, numbers);
   const std::string_view generated = parentheses_behind("AS", column.constraints),
                          given = parentheses_behind("DEFAULT", column.constraints);
+  auto [before, behind] = fitting(type, numbers);
+  // round() gives a double, which has fewer digits than a whole number.
+  if (numbers.kob_type == GX_INT64_TYPE && !before.empty() && !generated.empty()) {
+    const std::string value(generated);
+    before = "(CASE typeof" + value + " WHEN 'integer' THEN " + value + " ELSE " + before;
+    behind += " END)";
+  }
   // "DEFAULT (1.5)" is 1.5, which a column can have that is added later.
   if (const std::string_view constant = constant_in(given); !constant.empty())
     edits->replace(given, std::string(constant));
@@ -314,13 +321,15 @@ std::string why_no_type(std::string_view type) {
     return "a column can't hold lists, as " + given + " says";
   if (word.is("interval")) return "there is no type interval: write integer, and days or seconds";
   if (word.is("money")) return "there is no type money: write numeric(12, 2)";
+  if (word.is("LIKE"))
+    return "a table can't be LIKE another: write CREATE TABLE c AS SELECT * FROM t WHERE false";
   if (word.is("bit")) return "there is no type bit: write varchar";
   if (is_serial(*word))  // which is left where nothing counts
     return given + " counts in the key of a table alone: write PRIMARY KEY behind it";
   return "";
 }
 
-std::string declare_types(Session& s, const std::string& sql) {
+static std::string with_declared_types(Session& s, const std::string& sql) {
   const DefinedTable table = defined_table(sql);
   if (table.columns.empty() || table.name.starts_with("kob_")) return sql;
   const std::string schema = schema_of(s, table);
@@ -328,6 +337,8 @@ std::string declare_types(Session& s, const std::string& sql) {
   SqlEdits edits(sql);
   const std::vector<std::string> key = key_of(table);
   for (const DefinedColumn& column : table.columns) {
+    // "CREATE TABLE new (LIKE old)" would have a column of that name. See why_no_type().
+    if (is_same_word(column.name, "LIKE")) edits.surround(column.name, "", " LIKE");
     const bool is_in_key = std::ranges::any_of(
         key, [&](const auto& name) { return is_same_word(name, unquoted(column.name)); });
     if (counts(table, column, key)) {
@@ -359,6 +370,10 @@ std::string declare_types(Session& s, const std::string& sql) {
   return edits.empty() ? sql : edits.text();
 }
 
+std::string declare_types(Session& s, const std::string& sql) {
+  return with_checked_casts(s, with_declared_types(s, sql));
+}
+
 namespace {
 
 // What the column holds for a text or number; nothing where it can't.
@@ -384,6 +399,11 @@ Wording word_default(std::string_view declaration, std::string_view value) {
   DeclaredType column = type_of(declaration);
   if (is_same_word(declaration, kMomentsInUtc)) column.size = kInUtc;
   Wording wording;
+  if (is_padded(declaration) && value.ends_with(" '")) {
+    wording.sql =
+        std::string(value.substr(0, value.find_last_not_of(' ', value.size() - 2) + 1)) + "'";
+    return wording;
+  }
   const bool has_digits = value.find_first_not_of("-.0123456789") == value.npos;
   if (has_letters(column.kob_type) && has_digits) {  // all of them: 1.50 is no 1.5 there
     wording.sql = "'" + std::string(value) + "'";

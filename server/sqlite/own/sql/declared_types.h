@@ -23,7 +23,7 @@
 namespace kob::store {
 
 // A statement of a client as SQLite is to have it: CREATE TABLE and ALTER TABLE ... ADD with other
-// types, any other as it is.
+// types, any other as it is, but for its casts (checked_casts.h).
 std::string declare_types(Session& s, const std::string& sql);
 // Why no new column can have a type; empty for one that it can have. SQLite would take "interval"
 // for numbers, since it has "int" in it.

@@ -4,6 +4,7 @@
 
 #include "own/database/columns.h"
 #include "own/layers/temporary_layers.h"
+#include "own/sql/known_tables.h"
 #include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/view_expressions.h"
@@ -61,11 +62,13 @@ std::string declared_columns(Session& s, const Cursor& result, bool is_temporary
     };
     const char* const declared = result.statement.declaration(i);
     const bool is_amount = declared && is_rounded(declared);
+    const bool is_char = declared && is_padded(declared);
     // SQLite tells the declaration of the first SELECT, though the others may have more digits.
     const DeclaredType first = is_amount ? type_of(declared) : DeclaredType();
     const bool are_equal =
         first.size == column.size && first.decimal_digits == column.decimal_digits;
     const std::string type = is_amount ? are_equal ? declared : "numeric"
+                             : is_char ? std::string(declared) + " COLLATE RTRIM"
                              : !declared && is_numeric_cast(column) ? numeric_like(column)
                              : column.kob_type != GX_SHAPE_TYPE     ? declaration_of(column)
                              : is_temporary ? declare_temporary_layer(s, *result.layer_in(i))
