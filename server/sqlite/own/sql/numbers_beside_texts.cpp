@@ -1,8 +1,10 @@
 #include "own/sql/numbers_beside_texts.h"
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
+#include "own/database/decimal_number.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/sql_edits.h"
@@ -147,12 +149,29 @@ bool shorten_reals(const SqlExpression& e, const Expressions& all, ExpressionTyp
   return true;
 }
 
+constexpr size_t kSureDigits = 15;  // of a double
+
+// "account = 123456789012345678.0", which is a whole number for an account.
+bool has_long_number(std::string_view sql) {
+  for (size_t at = sql.find('.'); at < sql.size(); at = sql.find('.', at + 1))
+    if (at - (sql.substr(0, at).find_last_not_of("0123456789") + 1) > kSureDigits) return true;
+  return false;
+}
+void keep_digits(const Expressions& all, SqlEdits* edits) {
+  for (const SqlExpression* one : all) {
+    if (one->kind != Kind::kNumber || !has_long_number(one->word)) continue;
+    const std::optional<DecimalNumber> number = DecimalNumber::read(one->word);
+    if (const auto whole = number ? number->whole() : std::nullopt)
+      edits->replace(one->text, std::to_string(*whole));
+  }
+}
+
 }  // namespace
 
 std::string with_numbers_beside_texts(Session& s, const WordedText& text) {
   const std::string_view sql = text.sql();
   const bool may_list = has_letters_of(sql, " in") || has_letters_of(sql, " real");
-  if (sql.find_first_of("'?") == sql.npos && !may_list) return {};
+  if (sql.find_first_of("'?") == sql.npos && !may_list && !has_long_number(sql)) return {};
   const SqlStatement& statement = text.tree();
   if (!statement.is_whole()) return {};
   ExpressionTypes& types = text.types(s);
@@ -163,6 +182,7 @@ std::string with_numbers_beside_texts(Session& s, const WordedText& text) {
       take_for_numbers({&e.parts[0], &e.parts[1]}, false, types, &edits);
     if (take_for_one_of(e, types, &edits)) return;
     const Expressions all = compared(e);
+    keep_digits(all, &edits);
     if (shorten_reals(e, all, types, &edits)) return;
     const auto counts_days = [&](const auto* one) { return is_number_of_days(types.of(*one)); };
     if (std::ranges::none_of(all, may_be_text) || std::ranges::any_of(all, counts_days)) return;
