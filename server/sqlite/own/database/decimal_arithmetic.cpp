@@ -53,9 +53,9 @@ std::optional<Pair> in_same_parts(double first, double second) {
 double shortened(double number, int digits) {
   if (!std::isfinite(number)) return number;
   char text[40];
-  char* const end = std::to_chars(text, text + sizeof text, number,
-                                        std::chars_format::scientific, digits - 1)
-                              .ptr;
+  char* const end =
+      std::to_chars(text, text + sizeof text, number, std::chars_format::scientific, digits - 1)
+          .ptr;
   const std::string_view all(text, std::find(text, end, 'e') - text);
   constexpr std::string_view kZeros = "00";
   if (digits > 3 && all.ends_with(kZeros)) std::from_chars(text, end, number);
@@ -126,8 +126,9 @@ double decimal_quotient(double dividend, double divisor) {
 double with_digits(double number, int digits) {
   if (!std::isfinite(number)) return number;
   char text[40];
-  const auto written = std::to_chars(text, text + sizeof text, number, std::chars_format::scientific,
-                                     std::clamp(digits, 1, kSureDigits) - 1);
+  const auto written =
+      std::to_chars(text, text + sizeof text, number, std::chars_format::scientific,
+                    std::clamp(digits, 1, kSureDigits) - 1);
   std::from_chars(text, written.ptr, number);
   return number;
 }

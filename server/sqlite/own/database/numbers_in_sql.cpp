@@ -244,8 +244,7 @@ void give_remainder(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (number.type() == SQLITE_NULL || by.type() == SQLITE_NULL || by.real() == 0) return;
   // "id % ?" is whole where a whole number is bound.
   if (number.type() == SQLITE_INTEGER && by.type() == SQLITE_INTEGER)
-    return sqlite3_result_int64(context,
-                                by.number() == -1 ? 0 : number.number() % by.number());
+    return sqlite3_result_int64(context, by.number() == -1 ? 0 : number.number() % by.number());
   const std::optional<double> rest = decimal(number)->remainder(*decimal(by));
   sqlite3_result_double(context, rest ? *rest : std::fmod(number.real(), by.real()));
 }

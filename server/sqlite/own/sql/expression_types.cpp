@@ -868,9 +868,9 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
     return text_of_date(is_same_word(e.word, "CURRENT_TIMESTAMP") ? kMeansMoment
                         : is_same_word(e.word, "datetime")        ? kMeansDate
                                                                   : kMeansDay);
-  constexpr std::string_view kOfNumeric[] = {"kob_quotient", "kob_balance", "kob_decimal",
+  constexpr std::string_view kOfNumeric[] = {"kob_quotient",  "kob_balance", "kob_decimal",
                                              "kob_remainder", "kob_divided", "kob_average",
-                                             "kob_plus",     "kob_minus"};
+                                             "kob_plus",      "kob_minus"};
   const auto is_one = [&](std::string_view name) { return is_function(e, name); };
   if (std::ranges::any_of(kOfNumeric, is_one)) return numeric_with(kAnyDigits);
   const TypeRule rule = rule_of(e);

@@ -106,8 +106,8 @@ void Fractions::look_at(const SqlExpression& e) {
   if (e.kind == Kind::kCast) return cast(e);
   if (!is_kept_) shorten_reals(choices(e));
   // Of two reals SQLite has a double.
-  if (is_arithmetic(e) && e.parts.size() == 2 && !is_kept_ &&
-      types_.of(e).kob_type == GX_FLOAT32_TYPE)
+  const bool is_computed = (is_arithmetic(e) && e.parts.size() == 2) || calls(e, "sum");
+  if (is_computed && !is_kept_ && types_.of(e).kob_type == GX_FLOAT32_TYPE)
     return edits_.surround(e.text, "kob_new_number(", behind_new_number(GX_FLOAT32_TYPE));
   if (is_sum(e)) return round_sum(e);
   if (e.kind == Kind::kFunction) return look_at_function(e);
@@ -128,8 +128,8 @@ void Fractions::look_at_function(const SqlExpression& e) {
 // "a - b" becomes "function(a, b)".
 void Fractions::call(const SqlExpression& e, const std::string& function) {
   const std::string_view first = e.parts[0].text, second = e.parts[1].text;
-  const char *const behind_first = first.data() + first.size(),
-                    *const end = second.data() + second.size();
+  const char *const behind_first = first.data() + first.size(), *const end =
+                                                                    second.data() + second.size();
   edits_.surround({first.data(), static_cast<size_t>(end - first.data())}, function + "(", ")");
   edits_.replace({behind_first, static_cast<size_t>(second.data() - behind_first)}, ", ");
 }
@@ -202,7 +202,8 @@ bool Fractions::is_double(const SqlExpression& e) {
           !is_number_of_days(type) && !is_number_of_text(type));
 }
 
-// "coalesce(r, 0.1)" and "SELECT r ... UNION SELECT n": beside a "real" other numbers are some, too.
+// "coalesce(r, 0.1)" and "SELECT r ... UNION SELECT n": beside a "real" other numbers are some,
+// too.
 void Fractions::shorten_reals(const Expressions& all) {
   const auto is_short = [this](const SqlExpression* one) {
     return types_.of(*one).kob_type == GX_FLOAT32_TYPE;
@@ -315,12 +316,29 @@ void Fractions::cast(const SqlExpression& e) {
     edits_.surround(given.text, "CAST(", " AS text)");
 }
 
-// "(r / 2)::integer", where kob_rounded() stands for all numbers by now.
+// SQLite drops what stands behind the point. Where the text says "(r / 2)::integer", kob_rounded()
+// stands for all numbers by now.
 void Fractions::cast_to_whole(const SqlExpression& e, const SqlExpression& given) {
   const SqlExpression& value = e.parts[0];
-  if (&given == &value || is_kept_ || !is_double(given)) return;
-  edits_.replace(value.word, "kob_new_number");
-  edits_.replace(value.parts[1].text, std::to_string(type_of(e.word).kob_type) + ", 0, 0");
+  const DeclaredType type = types_.of(given);
+  const bool has_fraction =
+                 type.kob_type == GX_FLOAT64_TYPE && (is_numeric(type) || is_part_of_date(type)),
+             is_rounded = &given != &value, is_even = is_double(given) && !is_kept_;
+  const NumberType whole(type_of(e.word).kob_type);
+  // Only SQLite has Julian days, whose fractions are the time of the day.
+  if (!(has_fraction || is_double(given)) || has_letters_of(e.text, "julianday")) return;
+  if (is_rounded && is_even) {
+    edits_.replace(value.word, "kob_new_number");
+    edits_.replace(value.parts[1].text, std::to_string(whole.kob_type) + ", 0, 0");
+  } else if (!is_rounded) {
+    edits_.surround(value.text,
+                    is_kept_  ? "round("
+                    : is_even ? "kob_new_number("
+                              : "kob_rounded(",
+                    is_kept_  ? ")"
+                    : is_even ? behind_new_number(whole)
+                              : ", 0)");
+  }
 }
 
 // "a * b", and not "SELECT *", "v.*" or "count(*)".
@@ -345,10 +363,10 @@ Signs signs_in(std::string_view sql) {
     if (kQuotes.find(c) != kQuotes.npos) i = std::min(sql.find(c, i + 1), sql.size());
   }
   if (has_letters_of(sql, "numeric") || has_letters_of(sql, "decimal") ||
-      has_letters_of(sql, "kob_rounded("))
+      has_letters_of(sql, "cast("))
     return Signs::kOfQuotients;
-  constexpr std::string_view kWords[] = {"sum(",  "avg(",      "mod(",      "round(", "cast(",
-                                         "union", "intersect", "coalesce(", "except", "case "};
+  constexpr std::string_view kWords[] = {"sum(",      "avg(",      "mod(",   "round(", "union",
+                                         "intersect", "coalesce(", "except", "case "};
   const auto is_said = [&](std::string_view word) { return has_letters_of(sql, word); };
   return std::ranges::any_of(kWords, is_said) ? Signs::kOfSums : found;
 }
@@ -362,8 +380,8 @@ bool has_decimal(std::string_view sql) {
     const size_t end = std::min(sql.find_first_not_of(kDigits, at), sql.size());
     const char before = at ? sql[at - 1] : ' ', behind = end < sql.size() ? sql[end] : ' ';
     const bool is_name = before == '_' || (before | 0x20) >= 'a';
-    if (!is_name && (before == '.' || behind == '.' || (behind | 0x20) == 'e' ||
-                     end - at > kMostWhole))
+    if (!is_name &&
+        (before == '.' || behind == '.' || (behind | 0x20) == 'e' || end - at > kMostWhole))
       return true;
     at = sql.find_first_of(kDigits, end);
   }

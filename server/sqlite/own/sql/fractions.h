@@ -31,8 +31,8 @@ struct SqlExpression;
 std::string with_fractions(Session& s, const WordedText& text, const Prepared& statement);
 std::string with_fractions_kept(Session& s, const WordedText& text);
 
-// As PostgreSQL makes a text of a number that stands in SQL, perhaps with a sign: "0.5" of .5. Empty
-// for all else.
+// As PostgreSQL makes a text of a number that stands in SQL, perhaps with a sign: "0.5" of .5.
+// Empty for all else.
 std::string text_of_number(const SqlExpression& e);
 
 }  // namespace kob::store

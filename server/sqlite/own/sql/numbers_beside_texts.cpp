@@ -64,8 +64,8 @@ bool has_column(const SqlExpression& e, const Expressions& all) {
   const auto is_one = [](const SqlExpression* one) {
     return !may_be_text(one) && one->kind != Kind::kNumber;
   };
-  const bool is_alone = (e.is("IN") || e.is("BETWEEN") || e.kind == Kind::kCase) &&
-                        e.parts[0].kind != Kind::kList;
+  const bool is_alone =
+      (e.is("IN") || e.is("BETWEEN") || e.kind == Kind::kCase) && e.parts[0].kind != Kind::kList;
   return is_alone ? is_one(all[0]) : std::ranges::any_of(all, is_one);
 }
 

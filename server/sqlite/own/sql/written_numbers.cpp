@@ -37,13 +37,14 @@ bool DatedStatement::is_sure_number(const SqlExpression& e, const NumberType& nu
                                  : is == type && !may_grow(declaration);
 }
 
-// What is bound is a double for PostgreSQL if it brings a fraction, and so is what it computes of it.
+// What is bound is a double for PostgreSQL if it brings a fraction, and so is what it computes of
+// it.
 static bool counts_with_marker(const SqlExpression& e) {
   const bool counts = e.kind == Kind::kOperator || e.kind == Kind::kFunction;
   const Expressions chosen = choices(e);
-  return e.kind == Kind::kMarker || std::ranges::any_of(chosen, [](const SqlExpression* one) {
-           return counts_with_marker(*one);
-         }) ||
+  return e.kind == Kind::kMarker ||
+         std::ranges::any_of(chosen,
+                             [](const SqlExpression* one) { return counts_with_marker(*one); }) ||
          (counts && chosen.empty() && std::ranges::any_of(e.parts, counts_with_marker));
 }
 
