@@ -37,6 +37,11 @@ class Numeric : public kob::test::Store {
       snprintf(text, sizeof text, "%lld", static_cast<long long>(whole + number));
     return closed(status == GXE_NULL_VALUE ? "NULL" : status ? "refused" : text);
   }
+  std::string value_with(const std::string& sql, double bound) {
+    uint16_t indicator = GX_VALUE_PRESENT;
+    EXPECT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_FLOAT64_TYPE, 0, &bound, &indicator), 0);
+    return value(sql);
+  }
   std::string closed(const std::string& value) {
     GX_stream_close(stream_, 1);
     return value;
@@ -408,6 +413,149 @@ TEST_F(Numeric, SumsUpToTheLastCent) {
                    "9981494874500.00"),
             1);
   EXPECT_EQ(number("SELECT sum(id) FROM accounts"), 5000050000);
+}
+
+// SQLite takes these columns for computed values, which are less than all texts.
+TEST_F(Numeric, MeetsTextsInRowsThatChange) {
+  ASSERT_EQ(run("CREATE TABLE t (id integer PRIMARY KEY, n integer)"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (1, 8)"), 0);
+  const struct {
+    const char *condition, *is;
+  } kConditions[] = {
+      {"excluded.n < '20'", "1"},      {"excluded.n > '20'", "0"},
+      {"excluded.n IN ('9')", "1"},    {"excluded.n BETWEEN '10' AND '90'", "0"},
+      {"'9' = excluded.n", "1"},       {"CASE excluded.n WHEN '9' THEN 1 ELSE 0 END = 1", "1"},
+      {"50 BETWEEN '5' AND t.n", "0"}, {"5 BETWEEN '3' AND t.n", "1"},
+  };
+  for (const auto& [condition, is] : kConditions) {
+    const std::string sql =
+        "INSERT INTO t VALUES (1, 9) ON CONFLICT (id) DO UPDATE SET n = 100 WHERE ";
+    ASSERT_EQ(run((sql + condition).c_str()), 0);
+    EXPECT_EQ(value("SELECT count(*) FROM t WHERE n = 100"), is) << condition;
+    ASSERT_EQ(run("UPDATE t SET n = 8"), 0);
+  }
+}
+
+TEST_F(Numeric, MeetsTextsInTriggers) {
+  KOB_ONLY_SQLITE("PostgreSQL has functions for them");
+  ASSERT_EQ(run("CREATE TABLE t (id integer, n integer, r real)"), 0);
+  ASSERT_EQ(run("CREATE TABLE log (id integer, told varchar(9))"), 0);
+  ASSERT_EQ(run("CREATE TRIGGER large AFTER INSERT ON t WHEN new.n > '20' BEGIN "
+                "INSERT INTO log VALUES (new.id, 'large'); END"),
+            0);
+  ASSERT_EQ(run("CREATE TRIGGER changed AFTER UPDATE ON t WHEN new.r = '0.1' BEGIN INSERT INTO log "
+                "SELECT new.id, CASE WHEN old.n < '10' THEN 'low' ELSE 'high' END; END"),
+            0);
+  run_elsewhere("INSERT INTO t VALUES (1, 8, 0.5), (2, 30, 0.5)");
+  EXPECT_EQ(value("SELECT id FROM log"), "2");
+  ASSERT_EQ(run("UPDATE t SET r = 0.1 WHERE id = 1"), 0);
+  EXPECT_EQ(value("SELECT told FROM log WHERE id = 1"), "low");
+}
+
+TEST_F(Numeric, HasAllDigitsOfWhatIsBoundAndRepeated) {
+  ASSERT_EQ(run("CREATE TABLE t (n numeric(12,2), i integer)"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (5.23, 3)"), 0);
+  for (const char* rate : {"coalesce(?, 1)", "CASE WHEN i = 3 THEN ? ELSE 0 END", "nullif(?, 1)",
+                           "(SELECT coalesce(?, 1))"})
+    EXPECT_EQ(value_with("SELECT n * " + std::string(rate) + " FROM t", 0.075), "0.39225") << rate;
+  EXPECT_EQ(value_with("SELECT sum(n - coalesce(?, 0)) FROM t", 0.075), "5.155");
+  const std::string interest = "WITH RECURSIVE y (i, f) AS (SELECT 0, 1.0 UNION ALL SELECT i + 1, ";
+  EXPECT_EQ(value(interest + "f * 0.5 FROM y WHERE i < 6) SELECT min(f) FROM y"), "0.015625");
+  EXPECT_EQ(value(interest + "f FROM y WHERE i < 6) SELECT 'x' || f FROM y"), "x1.0");
+}
+
+// Ranks, groups and joins go by them.
+TEST_F(Numeric, HasEqualRatiosForEqualAmounts) {
+  ASSERT_EQ(run("CREATE TABLE t (id integer, budget numeric(12,2), heads integer, grade "
+                "numeric(4,1), p double precision, q double precision)"),
+            0);
+  ASSERT_EQ(
+      run("INSERT INTO t VALUES (1, 131.30, 7, 1.3, 42.6, 47.025), (1, 131.30, 7, 2.7, 1, 1),"
+          " (1, 131.30, 7, 3.3, 1, 1), (2, 393.90, 21, 3.3, 1, 1), (2, 393.90, 21, 2.7, 1, 1),"
+          " (2, 393.90, 21, 1.3, 1, 1)"),
+      0);
+  ASSERT_EQ(run("CREATE VIEW v AS SELECT id, budget / heads AS ratio FROM t"), 0);
+  const struct {
+    const char *sql, *is;
+  } kValues[] = {
+      {"SELECT count(DISTINCT budget / heads) FROM t", "1"},
+      {"SELECT count(DISTINCT ratio) FROM v", "1"},
+      {"SELECT count(DISTINCT a) FROM (SELECT avg(grade) AS a FROM t GROUP BY id) AS x", "1"},
+      {"SELECT 1.0 / 81000000 / 81000000 * 1000000000000000000", "152.415790275873"},
+      {"SELECT min(round((p - q)::numeric, 2)) FROM t", "-4.43"},
+      {"SELECT min((p - q)::numeric(12,2)) FROM t", "-4.43"},
+  };
+  for (const auto& [sql, is] : kValues) EXPECT_EQ(value(sql), is) << sql;
+  ASSERT_EQ(run("CREATE TABLE rates (n numeric(12,2), rate numeric GENERATED ALWAYS AS (n / "
+                "81000000) STORED)"),
+            0);
+  ASSERT_EQ(run("INSERT INTO rates (n) VALUES (1.02)"), 0);
+  EXPECT_EQ(value("SELECT rate * 1000000000000 FROM rates"), "12592.5925925926");
+}
+
+// PostgreSQL rounds 2.5 to 3, but a double of 2.5 to 2.
+TEST_F(Numeric, BecomesAWholeNumberByItsType) {
+  ASSERT_EQ(
+      run("CREATE TABLE t (i integer, n numeric(12,2), d double precision, r real, b bigint)"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (3, 5, 5, 5, 5)"), 0);
+  const struct {
+    const char *value, *is;
+  } kValues[] = {
+      {"n / 2", "3"},          {"n * 0.5", "3"},   {"5 / 2.0", "3"},
+      {"d * 0.5", "2"},        {"r / 2.0", "2"},   {"r * 0.5", "2"},
+      {"sqrt(4) * 1.25", "2"}, {"-d * 0.5", "-2"}, {"CASE WHEN i > 0 THEN 2.5 ELSE d END", "2"},
+  };
+  for (const auto& [expression, is] : kValues) {
+    const std::string text = expression;
+    ASSERT_EQ(run(("UPDATE t SET b = " + text).c_str()), 0);
+    EXPECT_EQ(value("SELECT b FROM t"), is) << text;
+    EXPECT_EQ(value("SELECT (" + text + ")::integer FROM t"), is) << text;
+    EXPECT_EQ(value("SELECT CAST(" + text + " AS integer) FROM t"), is) << text;
+  }
+  ASSERT_EQ(run_with("UPDATE t SET b = i * ?", 1.5), 0);
+  EXPECT_EQ(value("SELECT b FROM t"), "4");
+}
+
+TEST_F(Numeric, HasSixDigitsOfAReal) {
+  ASSERT_EQ(run("CREATE TABLE t (id integer, r real, lo real, hi real, n numeric(12,2), any_n "
+                "numeric)"),
+            0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (1, 2.675, 0.1, 0.3, 1.1, 0), (2, 1.1, 0.2, 0.5, 1.1, 0)"),
+            0);
+  ASSERT_EQ(run("UPDATE t SET n = coalesce(r, 0), any_n = r"), 0);
+  EXPECT_EQ(value("SELECT n FROM t WHERE id = 1"), "2.68");
+  EXPECT_EQ(value("SELECT any_n FROM t WHERE id = 1"), "2.675");
+  EXPECT_EQ(value("SELECT r::numeric FROM t WHERE id = 1"), "2.675");
+  EXPECT_EQ(value("SELECT coalesce(r, 0) || '' FROM t WHERE id = 1"), "2.675");
+  const std::string count = "SELECT count(*) FROM ";
+  EXPECT_EQ(value(count + "(SELECT r FROM t WHERE id = 2 UNION SELECT n FROM t WHERE id = 2) AS u"),
+            "1");
+  EXPECT_EQ(value(count + "t a JOIN t b ON b.id = 2 WHERE a.id = 1 AND a.lo + b.lo = a.hi"), "1");
+  EXPECT_EQ(value(count + "t WHERE r IN (1.1)"), "0");
+  EXPECT_EQ(value(count + "t WHERE r IN (1.1, 7)"), "1");
+}
+
+TEST_F(Numeric, KeepsTheDigitsThatStandInSql) {
+  ASSERT_EQ(run("CREATE TABLE t (x numeric(12,2), n numeric(18), b bigint)"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (NULL, 123456789012345678, 9007199254740993)"), 0);
+  const struct {
+    const char *value, *is;
+  } kTexts[] = {
+      {".5", "0.5"},
+      {"5.", "5"},
+      {"1e3", "1000"},
+      {"1.5e-7", "0.00000015"},
+      {"1.50", "1.50"},
+      {"(-12345678901234567890)", "-12345678901234567890"},
+      {"round(4078.66, -2)", "4100"},
+      {"coalesce(x, 0)", "0"},
+  };
+  for (const auto& [number, is] : kTexts)
+    EXPECT_EQ(value("SELECT '' || " + std::string(number) + " FROM t"), is);
+  EXPECT_EQ(value("SELECT count(*) FROM t WHERE n = 123456789012345678.0"), "1");
+  EXPECT_EQ(value("SELECT count(*) FROM t WHERE b = 9007199254740992.0"), "0");
+  ASSERT_EQ(run("UPDATE t SET b = 9007199254740995.4"), 0);
+  EXPECT_EQ(value("SELECT b FROM t"), "9007199254740995");
 }
 
 }  // namespace

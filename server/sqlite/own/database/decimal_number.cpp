@@ -108,4 +108,28 @@ std::optional<double> DecimalNumber::remainder(const DecimalNumber& by) const {
   return rest.is_zero() ? 0 : rest.real();
 }
 
+std::string written_out(std::string_view number) {
+  const size_t end = std::min(number.find_first_of("eE"), number.size()),
+               point = std::min(number.find('.'), end);
+  std::string digits(number.substr(0, point));
+  if (point < end) digits += number.substr(point + 1, end - point - 1);
+  constexpr int32_t kMostDigits = 1000;
+  int32_t exponent = 0;
+  if (end < number.size()) {
+    const size_t begin = end + 1 + (number.substr(end + 1).starts_with('+') ? 1 : 0);
+    std::from_chars(number.data() + begin, number.data() + number.size(), exponent);
+  }
+  if (digits.empty() || digits.find_first_not_of("0123456789") != digits.npos ||
+      std::abs(exponent) > kMostDigits)
+    return {};
+  const auto behind_point = static_cast<int32_t>(point < end ? end - point - 1 : 0) - exponent;
+  if (behind_point < 0) digits.append(static_cast<size_t>(-behind_point), '0');
+  const auto behind = static_cast<size_t>(std::max(behind_point, 0));
+  if (digits.size() <= behind) digits.insert(0, behind + 1 - digits.size(), '0');
+  const size_t before = digits.size() - behind;
+  digits.erase(0, std::min(digits.find_first_not_of('0'), before - 1));
+  if (behind) digits.insert(digits.size() - behind, 1, '.');
+  return digits;
+}
+
 }  // namespace kob::store

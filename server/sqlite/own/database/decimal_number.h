@@ -41,6 +41,10 @@ class DecimalNumber {
   int32_t point_ = 0;
 };
 
+// With all digits that were given, and without an exponent: "0.00000015" of "1.5e-7", "5" of "5.".
+// Empty for what is no such number.
+std::string written_out(std::string_view number);
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_SQLITE_OWN_DATABASE_DECIMAL_NUMBER_H_

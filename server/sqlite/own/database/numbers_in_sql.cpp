@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "own/database/columns.h"
+#include "own/database/decimal_arithmetic.h"
 #include "own/database/decimal_number.h"
 #include "own/database/sql_function.h"
 #include "server/store/database/numbers.h"
@@ -132,6 +133,13 @@ NewNumber new_number(std::string_view text, const NumberType& type) {
   if (is_number && holds_whole_numbers(type.kob_type) && real != std::nearbyint(real))
     return refused(given() + " is no whole number");
   if (decimal && decimal->is_whole() && !decimal->fits_real()) return has_too_many_digits(text);
+  // "9007199254740993.0", of which a double has not all digits.
+  constexpr double kMostWhole = 0x1p53;
+  if (is_number && holds_whole_numbers(type.kob_type) && std::fabs(real) >= kMostWhole)
+    if (const std::optional<DecimalNumber> all = DecimalNumber::read(text)) {
+      if (!all->is_whole()) return refused(given() + " is no whole number");
+      if (const std::optional<int64_t> number = all->whole()) return new_number(*number, type);
+    }
   return is_number ? new_number(real, type) : refused(given() + " is no number");
 }
 
@@ -234,6 +242,9 @@ void give_remainder(sqlite3_context* context, int, sqlite3_value** arguments) {
   };
   // As "%", nothing divided by nothing is NULL.
   if (number.type() == SQLITE_NULL || by.type() == SQLITE_NULL || by.real() == 0) return;
+  // "id % ?" is whole where a whole number is bound.
+  if (number.type() == SQLITE_INTEGER && by.type() == SQLITE_INTEGER)
+    return sqlite3_result_int64(context, by.number() == -1 ? 0 : number.number() % by.number());
   const std::optional<double> rest = decimal(number)->remainder(*decimal(by));
   sqlite3_result_double(context, rest ? *rest : std::fmod(number.real(), by.real()));
 }
@@ -307,29 +318,16 @@ void tell_sum(sqlite3_context* context) {
   sqlite3_result_int64(context, sum->whole);
 }
 
+enum class Averages { kOfDoubles, kOfNumeric };
+template <Averages kWhich>
 void tell_average(sqlite3_context* context) {
   const auto* const sum = static_cast<Sum*>(sqlite3_aggregate_context(context, 0));
-  if (sum && sum->count > 0)
-    sqlite3_result_double(context, sum->told() / static_cast<double>(sum->count));
-}
-
-void give_quotient(sqlite3_context* context, int, sqlite3_value** arguments) {
-  const Cell value(arguments[0]);
-  if (value.type() != SQLITE_FLOAT || !std::isfinite(value.real()))
-    return sqlite3_result_value(context, value.get());
-  // Of amounts that cancel each other a double may keep less than anybody means.
-  constexpr double kNothing = 1e-15;
-  if (std::fabs(value.real()) < kNothing) return sqlite3_result_double(context, 0);
-  constexpr int kSureDigits = 15, kFew = kSureDigits - 2;
-  char text[40];
-  const auto written = std::to_chars(text, text + sizeof text, value.real(),
-                                     std::chars_format::scientific, kSureDigits - 1);
-  double number = 0;
-  std::from_chars(text, written.ptr, number);
-  // A third of 1 has all digits that there are.
-  const std::string_view digits(text, std::find(text, written.ptr, 'e') - text);
-  const bool is_short = digits.find_last_not_of('0') < digits.size() - (kSureDigits - kFew);
-  sqlite3_result_double(context, is_short ? number : value.real());
+  if (!sum || sum->count <= 0) return;
+  const auto count = static_cast<double>(sum->count);
+  const double all = sum->told();
+  sqlite3_result_double(context, kWhich == Averages::kOfDoubles
+                                     ? all / count
+                                     : decimal_quotient(without_last_digits(all), count));
 }
 
 }  // namespace
@@ -338,15 +336,19 @@ void add_number_functions(sqlite3* database) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;
   sqlite3_create_window_function(database, "sum", 1, kFlags, nullptr, add_to_sum<1>, tell_sum,
                                  tell_sum, add_to_sum<-1>, nullptr);
-  sqlite3_create_window_function(database, "avg", 1, kFlags, nullptr, add_to_sum<1>, tell_average,
-                                 tell_average, add_to_sum<-1>, nullptr);
+  constexpr auto tell_double = tell_average<Averages::kOfDoubles>;
+  constexpr auto tell_numeric = tell_average<Averages::kOfNumeric>;
+  sqlite3_create_window_function(database, "avg", 1, kFlags, nullptr, add_to_sum<1>, tell_double,
+                                 tell_double, add_to_sum<-1>, nullptr);
+  sqlite3_create_window_function(database, "kob_average", 1, kFlags, nullptr, add_to_sum<1>,
+                                 tell_numeric, tell_numeric, add_to_sum<-1>, nullptr);
   add_function<give_new_number>(database, "kob_new_number", 4, kFlags);
   add_function<give_known_number>(database, "kob_number", 2, kFlags);
   add_function<give_remainder>(database, "kob_remainder", 2, kFlags);
-  add_function<give_quotient>(database, "kob_quotient", 1, kFlags);
   add_function<give_amount>(database, "kob_amount", 2, kFlags);
   add_function<give_real_text>(database, "kob_real_text", 1, kFlags);
   add_function<give_digits>(database, "kob_digits", 1, kFlags);
+  add_decimal_functions(database);
 }
 
 }  // namespace kob::store

@@ -46,6 +46,8 @@ constexpr int16_t kIsPartOfDate = -8;
 constexpr int16_t kIsDays = -9;
 // What a text is for SQLite where it counts with it.
 constexpr int16_t kIsOfText = -10;
+// "coalesce(?, 1)": a whole number, unless somebody binds a fraction.
+constexpr int16_t kMayBeFraction = -11;
 // "numeric" with its digits behind the point: -1002 for two of them, and -1999 for who knows how
 // many. What others have declared with digits may have more: there they are a mere description.
 constexpr int16_t kIsNumeric = -1000, kAnyDigits = 999, kIsNumericOfOthers = -2000;
@@ -66,8 +68,12 @@ int rank_of(int32_t type) {
 DeclaredType numeric_with(int digits) {
   return {GX_FLOAT64_TYPE, 0, static_cast<int16_t>(kIsNumeric - std::min<int>(digits, kAnyDigits))};
 }
+bool may_be_fraction(const DeclaredType& type) {
+  return holds_whole_numbers(type.kob_type) && type.decimal_digits == kMayBeFraction;
+}
 int digits_behind(const DeclaredType& type) {
-  if (!is_numeric(type)) return holds_whole_numbers(type.kob_type) ? 0 : kAnyDigits;
+  if (!is_numeric(type))
+    return holds_whole_numbers(type.kob_type) && !may_be_fraction(type) ? 0 : kAnyDigits;
   return std::min<int>(kIsNumeric - type.decimal_digits, kAnyDigits);
 }
 
@@ -83,6 +89,7 @@ int16_t meaning_of(DeclaredType a, DeclaredType b) {
          : are([](const auto& type) { return is_numeric(type); })
              ? numeric_with(std::max(digits_behind(a), digits_behind(b))).decimal_digits
          : are([](const auto& type) { return is_number_of_text(type); }) ? kIsOfText
+         : are(may_be_fraction)                                          ? kMayBeFraction
                                                                          : int16_t{0};
 }
 
@@ -113,8 +120,10 @@ DeclaredType roomy(int32_t type) {
   return {type, has_letters(type) ? kAnyText.size : type == GX_UUID_TYPE ? kUuidLength : 0};
 }
 
-// What holds the values of both as well as they do.
-DeclaredType common(DeclaredType a, DeclaredType b) {
+// What holds the values of both as well as they do. A "real" has few digits: PostgreSQL counts with
+// doubles where it meets other numbers, but of several values that may come it makes reals.
+enum class Meeting { kChosen, kCounted };
+DeclaredType common(DeclaredType a, DeclaredType b, Meeting how = Meeting::kChosen) {
   if (!a.kob_type || !b.kob_type) return a.kob_type ? a : b;
   if (is_numeric(a) && a == b) return a;
   a = any_numeric(a), b = any_numeric(b);
@@ -136,8 +145,12 @@ DeclaredType common(DeclaredType a, DeclaredType b) {
   if (is_date(a.kob_type) && is_date(b.kob_type)) return kZonedMoment;
   const int first = rank_of(a.kob_type), second = rank_of(b.kob_type);
   if (!first || !second) return kAnyText;
-  // A float has fewer digits than the whole numbers.
   const bool is_short = a.kob_type == GX_FLOAT32_TYPE || b.kob_type == GX_FLOAT32_TYPE;
+  const auto is_exact = [](const DeclaredType& type) {
+    return holds_whole_numbers(type.kob_type) || is_numeric(type);
+  };
+  if (is_short && how == Meeting::kChosen && (is_exact(a) || is_exact(b)))
+    return {GX_FLOAT32_TYPE, 0};
   return {is_short         ? GX_FLOAT64_TYPE
           : first > second ? a.kob_type
                            : b.kob_type,
@@ -257,9 +270,7 @@ constexpr NamedRule kFunctionRules[] = {
     {"kob_variance", kFloat64},
     {"kob_deviation", kFloat64},
     {"kob_meets", kInt32},
-    {"kob_remainder", kFloat64},
     {"kob_rounded", {RuleWay::kFirst}},
-
     {"kob_number", {RuleWay::kFirst}},
     {"kob_new_number", {RuleWay::kFirst}},
     {"kob_taken", kBlob},
@@ -415,7 +426,8 @@ Expressions deciding(const SqlExpression& e, RuleWay way) {
 DeclaredType decide(RuleWay way, const std::vector<DeclaredType>& types) {
   DeclaredType all = kNothing;
   for (const DeclaredType& type : types)
-    all = common(all, way == RuleWay::kCounted ? as_number(type) : type);
+    all = way == RuleWay::kCounted ? common(all, as_number(type), Meeting::kCounted)
+                                   : common(all, type);
   switch (way) {
     case RuleWay::kCounted:
       return all.kob_type ? all : DeclaredType{GX_INT32_TYPE, 0};
@@ -424,11 +436,14 @@ DeclaredType decide(RuleWay way, const std::vector<DeclaredType>& types) {
     case RuleWay::kSum:
       all = as_number(all);
       if (is_numeric(all) || is_number_of_text(all)) return all;
-      if (all.kob_type == GX_INT64_TYPE) return numeric_with(0);
+      if (all.kob_type == GX_INT64_TYPE) return numeric_with(digits_behind(all));
       return {all.kob_type == GX_INT16_TYPE || all.kob_type == GX_INT32_TYPE ? GX_INT64_TYPE
               : all.kob_type == GX_FLOAT32_TYPE                              ? GX_FLOAT32_TYPE
                                                                              : GX_FLOAT64_TYPE,
-              0, is_number_of_days(all) ? kIsDays : int16_t{0}};
+              0,
+              is_number_of_days(all) ? kIsDays
+              : may_be_fraction(all) ? kMayBeFraction
+                                     : int16_t{0}};
     case RuleWay::kFraction:
       return {GX_FLOAT64_TYPE, 0,
               is_number_of_days(all) ? kIsDays
@@ -494,7 +509,7 @@ int digits_of_round(const SqlExpression& round) {
   if (round.parts.size() < 2) return digits;
   const std::string_view given = round.parts[1].text;
   const auto read = std::from_chars(given.data(), given.data() + given.size(), digits);
-  return read.ec == std::errc() && digits >= 0 ? digits : kAnyDigits;
+  return read.ec == std::errc() ? std::max(digits, 0) : kAnyDigits;
 }
 
 // What somebody writes beside the texts of dates: another one, or "unknown".
@@ -856,8 +871,11 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
     return text_of_date(is_now(e)                          ? kMeansMoment
                         : is_same_word(e.word, "datetime") ? kMeansDate
                                                            : kMeansDay);
-  if (is_function(e, "kob_quotient") || is_function(e, "kob_remainder"))
-    return numeric_with(kAnyDigits);
+  constexpr std::string_view kOfNumeric[] = {"kob_quotient",  "kob_balance", "kob_decimal",
+                                             "kob_remainder", "kob_divided", "kob_average",
+                                             "kob_plus",      "kob_minus"};
+  const auto is_one = [&](std::string_view name) { return is_function(e, name); };
+  if (std::ranges::any_of(kOfNumeric, is_one)) return numeric_with(kAnyDigits);
   const TypeRule rule = rule_of(e);
   if (e.kind == Kind::kNumber && rule.type == GX_FLOAT64_TYPE)
     return numeric_with(digits_in(e.word));
@@ -879,16 +897,20 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
   for (size_t i = 0; i < types.size() && rule.way == RuleWay::kCounted; ++i)
     if (is_unknown(i) && (!type.kob_type || holds_whole_numbers(type.kob_type)))
       return numeric_with(kAnyDigits);
+  for (size_t i = 0; i < types.size(); ++i) {  // what is bound may have any digits
+    if (types[i].kob_type || parts[i]->kind == Kind::kConstant) continue;
+    if (is_numeric(type)) return numeric_with(kAnyDigits);
+    if (parts[i]->kind != Kind::kText && holds_whole_numbers(type.kob_type) && !type.decimal_digits)
+      return {type.kob_type, 0, kMayBeFraction};
+  }
   if (!is_numeric(type)) return type;
-  for (size_t i = 0; i < types.size(); ++i)  // what is bound may have any digits
-    if (!types[i].kob_type && parts[i]->kind != Kind::kConstant) return numeric_with(kAnyDigits);
   if (e.is("*")) return numeric_with(digits_behind(types[0]) + digits_behind(types[1]));
   if (e.is("/")) return numeric_with(kAnyDigits);
   const auto is_one_of = [&](std::initializer_list<std::string_view> all) {
     return std::ranges::any_of(all, [&](std::string_view name) { return is_function(e, name); });
   };
   const bool is_cut = is_one_of({"floor", "ceil", "ceiling", "trunc"}),
-             is_rounded = is_cut || is_function(e, "round"),
+             is_rounded = is_cut || is_one_of({"round", "kob_rounded"}),
              has_any_digits = is_one_of({"power", "pow", "sqrt", "sign", "exp", "ln"});
   if ((is_rounded || has_any_digits) && holds_whole_numbers(types[0].kob_type) && types.size() == 1)
     return roomy(GX_FLOAT64_TYPE);
@@ -913,6 +935,39 @@ auto ExpressionTypes::Known::of(const SqlSelect& select) -> Columns {
   return columns;
 }
 
+static bool asks_itself(const SqlQuery& query) {
+  if (!query.around) return false;
+  const auto has_name = [&](const SqlTable& table) {
+    return std::ranges::any_of(query.around->named, [&](const SqlQuery::Named& one) {
+      return one.query.get() == &query && table.schema.empty() && !table.name.empty() &&
+             is_same_name(from_utf8(unquoted(one.name)), from_utf8(unquoted(table.name)));
+    });
+  };
+  return std::ranges::any_of(query.selects, [&](const auto& select) {
+    return std::ranges::any_of(select->tables, has_name);
+  });
+}
+
+// "f * 1.05" has more digits with each step, but "f" and "round(f * 1.05, 2)" have not.
+template <class Columns>
+static void grow_digits(const SqlQuery& query, Columns* columns) {
+  const auto digits_of_step = [](const SqlExpression& e) {
+    if (e.kind == Kind::kName) return 0;
+    if (e.kind == Kind::kNumber) return digits_in(e.word);
+    if (is_function(e, "round")) return digits_of_round(e);
+    const std::string rounded = e.kind == Kind::kCast ? rounded_type(e.word) : "";
+    return rounded.empty() ? kAnyDigits : std::max<int>(type_of(rounded).decimal_digits, 0);
+  };
+  for (size_t i = 0; i < columns->size(); ++i) {
+    DeclaredType& type = (*columns)[i].type;
+    for (const auto& select : query.selects) {
+      if (!is_numeric(type) || select == query.selects[0] || i >= select->items.size()) continue;
+      const int digits = digits_of_step(select->items[i].value);
+      if (digits > digits_behind(type)) type = numeric_with(digits);
+    }
+  }
+}
+
 // A recursive one has the types of its first SELECT: when the others ask for them, they are there.
 // Those around it come first, since these ask for it, too, and would find half of it.
 auto ExpressionTypes::Known::of(const SqlQuery& query) -> const Columns& {
@@ -921,7 +976,10 @@ auto ExpressionTypes::Known::of(const SqlQuery& query) -> const Columns& {
   Columns& columns = found->second;
   for (size_t i = 0; is_new && i < query.selects.size(); ++i) {
     Columns more = of(*query.selects[i]);
-    if (i == 0) columns = std::move(more);
+    if (i == 0) {
+      columns = std::move(more);
+      if (asks_itself(query)) grow_digits(query, &columns);
+    }
     for (size_t j = 0; i > 0 && j < std::min(columns.size(), more.size()); ++j) {
       std::vector<DeclaredType> types = {columns[j].type, more[j].type};
       if (columns[j].value && more[j].value) {
@@ -1210,7 +1268,8 @@ std::vector<DeclaredType> ExpressionTypes::of_result() {
   for (const Known::Column& column : known_->of(known_->statement.query()))
     types.push_back(is_numeric(column.type) ? told_numeric(column.type)
                     : column.type.kob_type == GX_UUID_TYPE || is_part_of_date(column.type) ||
-                            is_number_of_days(column.type) || is_number_of_text(column.type)
+                            is_number_of_days(column.type) || is_number_of_text(column.type) ||
+                            may_be_fraction(column.type)
                         ? roomy(column.type.kob_type)
                     : !is_text_of_date(column.type)              ? column.type
                     : column.type.decimal_digits == kMeansDay    ? kDay

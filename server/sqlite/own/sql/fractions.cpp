@@ -5,6 +5,7 @@
 #include <set>
 
 #include "own/database/columns.h"
+#include "own/database/decimal_number.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/sql/dated_statement.h"
 #include "own/sql/expression_types.h"
@@ -28,6 +29,8 @@ class Fractions {
         edits_(text.sql()) {}
   std::string text() {
     if (!statement_.is_whole()) return {};
+    if (!is_kept_)
+      for (const SqlQuery* query : queries_of(statement_)) unite_reals(*query);
     visit(statement_, [this](const SqlExpression& e) { look_at(e); });
     for (const SqlQuery* query : queries_of(statement_)) edits_.keep_names(*query);
     return edits_.empty() ? "" : edits_.text();
@@ -35,12 +38,20 @@ class Fractions {
 
  private:
   void look_at(const SqlExpression& e);
+  void look_at_function(const SqlExpression& e);
+  void call(const SqlExpression& e, const std::string& function);
   void round_sum(const SqlExpression& e);
+  void divide(const SqlExpression& e);
+  void divide_kept(const SqlExpression& e);
   void write_digits(const SqlExpression& e);
   void cast(const SqlExpression& e);
+  void cast_to_whole(const SqlExpression& e, const SqlExpression& given);
   void keep_rest(const SqlExpression& e);
-  void round_to_tens(const SqlExpression& e);
-  void shorten(const SqlExpression& quotient, const DeclaredType& type);
+  void round(const SqlExpression& e);
+  void shorten(const SqlExpression& e, const std::string& function);
+  void unite_reals(const SqlQuery& query);
+  void shorten_reals(const Expressions& all);
+  bool is_double(const SqlExpression& e);
   bool is_real(const SqlExpression& e);
   bool may_be_whole(const SqlExpression& e);
 
@@ -51,53 +62,114 @@ class Fractions {
   std::set<const SqlExpression*> parts_;  // of what is rounded as a whole
 };
 
+constexpr std::string_view kArithmetic[] = {"+", "-", "*", "/"};
+bool is_arithmetic(const SqlExpression& e) {
+  return std::ranges::any_of(kArithmetic, [&](auto sign) { return e.is(sign); });
+}
+bool calls(const SqlExpression& e, std::string_view name) {
+  return e.kind == Kind::kFunction && is_same_word(e.word, name);
+}
+
 // What it gives has as many digits as its parts, but for the last ones of a double.
 bool is_sum(const SqlExpression& e) {
-  return e.is("+") || e.is("-") || e.is("*") ||
-         (e.kind == Kind::kFunction && is_same_word(e.word, "sum"));
+  return e.is("+") || e.is("-") || e.is("*") || calls(e, "sum");
 }
 
 void Fractions::round_sum(const SqlExpression& e) {
   const bool is_part = parts_.contains(&e),
              has_sign = e.kind == Kind::kOperator && e.parts.size() == 1;
-  const std::optional<int32_t> digits =
-      is_part || has_sign ? std::nullopt : digits_behind_point(types_.of(e));
+  if (has_sign && !is_part) return;
+  const DeclaredType type = types_.of(e);
+  const std::optional<int32_t> digits = is_part ? std::nullopt : digits_behind_point(type);
   if (digits && *digits > 0)
     edits_.surround(e.text, is_kept_ ? "round(" : "kob_rounded(",
                     ", " + std::to_string(*digits) + ")");
-  const DeclaredType type = types_.of(e);
-  const bool has_any_digits = !digits && !is_part && !has_sign && is_numeric(type);
-  if (has_any_digits) shorten(e, type);  // "n / 100 * 100"
-  if ((is_part || digits || has_any_digits) && !e.is_distinct)
+  if (is_part || digits) {
     for (const SqlExpression& part : e.parts)
-      if (is_sum(part)) parts_.insert(&part);
+      if (is_sum(part) && !e.is_distinct) parts_.insert(&part);
+    return;
+  }
+  if (!is_numeric(type)) return;
+  // "12.5 - ?", and "n / 100 * 100". What a sub-select gives may be a date, which is looked for
+  // among sums.
+  const bool is_known = std::ranges::all_of(e.parts, [this](const SqlExpression& part) {
+    return part.kind == Kind::kMarker || types_.of(part).kob_type;
+  });
+  if ((e.is("+") || e.is("-")) && is_known && !is_kept_)
+    return call(e, e.is("+") ? "kob_plus" : "kob_minus");
+  shorten(e, e.is("*") ? "kob_quotient" : "kob_balance");
 }
 
 void Fractions::look_at(const SqlExpression& e) {
   if (e.is("||") || (e.kind == Kind::kCast && has_letters(type_of(e.word).kob_type)))
     for (const SqlExpression& part : e.parts) write_digits(part);
   if (e.kind == Kind::kCast) return cast(e);
+  if (!is_kept_) shorten_reals(choices(e));
+  // Of two reals SQLite has a double.
+  const bool is_computed = (is_arithmetic(e) && e.parts.size() == 2) || calls(e, "sum");
+  if (is_computed && !is_kept_ && types_.of(e).kob_type == GX_FLOAT32_TYPE)
+    return edits_.surround(e.text, "kob_new_number(", behind_new_number(GX_FLOAT32_TYPE));
   if (is_sum(e)) return round_sum(e);
-  const auto is_function = [&](std::string_view name) {
-    return e.kind == Kind::kFunction && is_same_word(e.word, name);
-  };
-  if (is_function("avg") && e.parts.size() == 1) return shorten(e, types_.of(e.parts[0]));
-  if (is_function("round") && e.parts.size() == 2 && e.parts[1].is("-")) return round_to_tens(e);
-  if (is_function("mod") && e.parts.size() == 2) return keep_rest(e);
-  if (!(e.is("/") || e.is("%")) || e.parts.size() != 2) return;
+  if (e.kind == Kind::kFunction) return look_at_function(e);
+  if (e.parts.size() != 2) return;
   const DeclaredType type = types_.of(e);
-  if (e.is("/")) shorten(e, type);
-  if (type.kob_type != GX_FLOAT64_TYPE || is_number_of_text(type)) return;
-  if (e.is("%")) return keep_rest(e);
-  if (e.is("/") && !is_real(e.parts[0]) && !is_real(e.parts[1]) && !may_be_whole(e))
-    edits_.surround(e.parts[0].text, "CAST(", " AS real)");
+  if (e.is("/")) return divide(e);
+  if (e.is("%") && type.kob_type == GX_FLOAT64_TYPE && !is_number_of_text(type)) keep_rest(e);
 }
 
-// A third of 0.60 is 0.2, of which a double may be the next one. A view shows all digits, since
-// nobody can tell which of them are wanted.
-void Fractions::shorten(const SqlExpression& quotient, const DeclaredType& type) {
-  if (!is_numeric(type) || statement_.makes_view()) return;
-  edits_.surround(quotient.text, is_kept_ ? "round(" : "kob_quotient(", is_kept_ ? ", 12)" : ")");
+void Fractions::look_at_function(const SqlExpression& e) {
+  if (calls(e, "mod") && e.parts.size() == 2) return keep_rest(e);
+  if (calls(e, "round")) return round(e);
+  if (!calls(e, "avg") || e.parts.size() != 1 || !is_numeric(types_.of(e.parts[0]))) return;
+  if (!is_kept_) return edits_.replace(e.word, "kob_average");
+  shorten(e, "");
+}
+
+// "a - b" becomes "function(a, b)".
+void Fractions::call(const SqlExpression& e, const std::string& function) {
+  const std::string_view first = e.parts[0].text, second = e.parts[1].text;
+  const char *const behind_first = first.data() + first.size(), *const end =
+                                                                    second.data() + second.size();
+  edits_.surround({first.data(), static_cast<size_t>(end - first.data())}, function + "(", ")");
+  edits_.replace({behind_first, static_cast<size_t>(second.data() - behind_first)}, ", ");
+}
+
+void Fractions::divide(const SqlExpression& e) {
+  const DeclaredType type = types_.of(e);
+  if (type.kob_type != GX_FLOAT64_TYPE || is_number_of_text(type)) return;
+  if (may_be_whole(e)) {
+    if (is_numeric(type)) shorten(e, "kob_quotient");
+  } else if (is_numeric(type)) {
+    is_kept_ ? divide_kept(e) : call(e, "kob_divided");
+  } else if (!is_real(e.parts[0]) && !is_real(e.parts[1])) {
+    edits_.surround(e.parts[0].text, "CAST(", " AS real)");
+  }
+}
+
+// As whole numbers of the least part that both have: equal ratios are the same double then.
+void Fractions::divide_kept(const SqlExpression& e) {
+  const auto digits_of = [this](const SqlExpression& part) -> std::optional<int32_t> {
+    const DeclaredType type = types_.of(part);
+    return holds_whole_numbers(type.kob_type) && !is_numeric(type) ? 0 : digits_behind_point(type);
+  };
+  const std::optional<int32_t> first = digits_of(e.parts[0]), second = digits_of(e.parts[1]);
+  if (!first || !second) {
+    shorten(e, "");
+    return edits_.surround(e.parts[0].text, "CAST(", " AS numeric real)");
+  }
+  const std::string parts =
+      " * 1" + std::string(static_cast<size_t>(std::max(*first, *second)), '0') + ".0)";
+  for (const SqlExpression& part : e.parts) edits_.surround(part.text, "round(", parts);
+}
+
+// A third of 0.60 is 0.2, of which a double may be the next one. As a text it has 15 digits.
+void Fractions::shorten(const SqlExpression& e, const std::string& function) {
+  if (!is_kept_) return edits_.surround(e.text, function + "(", ")");
+  // A view shows all digits, since nobody can tell which of them are wanted.
+  if (statement_.makes_view() && !calls(e, "avg")) return;
+  // What cancels each other may leave some of the last ones.
+  if (function == "kob_balance") return edits_.surround(e.text, "round(", ", 12)");
+  edits_.surround(e.text, "CAST(CAST(", " AS text) AS numeric real)");
 }
 
 // Has it a point, whatever its value is?
@@ -108,27 +180,70 @@ bool Fractions::is_real(const SqlExpression& e) {
   };
   if (e.kind == Kind::kNumber) return e.word.find_first_of(".eE") != e.word.npos;
   if (e.kind == Kind::kCast) return is_declared(e.word);
-  constexpr std::string_view kArithmetic[] = {"+", "-", "*", "/"};
-  if (std::ranges::any_of(kArithmetic, [&](auto sign) { return e.is(sign); }))
+  if (is_arithmetic(e))
     return std::ranges::any_of(e.parts, [this](const auto& part) { return is_real(part); });
   return e.kind == Kind::kName && is_declared(types_.declaration(e));
 }
 
-// "n / ?" and "(n + ?) / 2": what is bound decides, and SQLite goes by that.
+// "n / ?", "(n + ?) / 2" and "coalesce(?, 1) / 2": what is bound decides, and SQLite goes by that.
 bool Fractions::may_be_whole(const SqlExpression& e) {
-  constexpr std::string_view kArithmetic[] = {"+", "-", "*", "/", "%"};
   const DeclaredType type = types_.of(e);
   const bool is_whole = holds_whole_numbers(type.kob_type) && !is_numeric(type);
   if (e.kind == Kind::kMarker || is_whole) return true;
-  const bool is_computed = std::ranges::any_of(kArithmetic, [&](auto sign) { return e.is(sign); });
-  return is_computed &&
+  return (is_arithmetic(e) || e.is("%")) &&
          std::ranges::all_of(e.parts, [this](const auto& part) { return may_be_whole(part); });
 }
 
-// "round(x, -1)", which SQLite takes for round(x).
-void Fractions::round_to_tens(const SqlExpression& e) {
-  const std::string_view digits = e.parts[1].parts[0].word, number = e.parts[0].text;
-  if (!is_kept_) return edits_.replace(e.word, "kob_rounded");
+// Is it a double for PostgreSQL, too? Then it goes to the even number, and 2.5 to 2.
+bool Fractions::is_double(const SqlExpression& e) {
+  const DeclaredType type = types_.of(e);
+  return type.kob_type == GX_FLOAT32_TYPE ||
+         (type.kob_type == GX_FLOAT64_TYPE && !is_numeric(type) && !is_part_of_date(type) &&
+          !is_number_of_days(type) && !is_number_of_text(type));
+}
+
+// "coalesce(r, 0.1)" and "SELECT r ... UNION SELECT n": beside a "real" other numbers are some,
+// too.
+void Fractions::shorten_reals(const Expressions& all) {
+  const auto is_short = [this](const SqlExpression* one) {
+    return types_.of(*one).kob_type == GX_FLOAT32_TYPE;
+  };
+  const auto may_be = [&](const SqlExpression* one) {
+    const DeclaredType type = types_.of(*one);
+    return !type.kob_type || one->kind == Kind::kText || is_short(one) ||
+           holds_whole_numbers(type.kob_type) || is_numeric(type);
+  };
+  if (std::ranges::none_of(all, is_short) || !std::ranges::all_of(all, may_be)) return;
+  for (const SqlExpression* one : all)
+    if (!is_short(one))
+      edits_.surround(one->text, "kob_new_number(", behind_new_number(GX_FLOAT32_TYPE));
+}
+
+void Fractions::unite_reals(const SqlQuery& query) {
+  const auto has_column = [](size_t i) {
+    return [i](const auto& select) { return i < select->items.size(); };
+  };
+  for (size_t i = 0; query.selects.size() > 1 && std::ranges::all_of(query.selects, has_column(i));
+       ++i) {
+    Expressions all;
+    for (const auto& select : query.selects) all.push_back(&select->items[i].value);
+    if (std::ranges::count(all, Kind::kStar, &SqlExpression::kind) == 0) shorten_reals(all);
+  }
+}
+
+// "round(x, -1)", which SQLite takes for round(x). And it makes doubles of long whole numbers.
+void Fractions::round(const SqlExpression& e) {
+  if (e.parts.empty() || e.parts.size() > 2) return;
+  const bool is_to_tens = e.parts.size() == 2 && e.parts[1].is("-");
+  const std::string_view number = e.parts[0].text;
+  if (!is_kept_) {
+    if (!is_to_tens && !is_numeric(types_.of(e.parts[0]))) return;
+    edits_.replace(e.word, "kob_rounded");
+    if (e.parts.size() == 1) edits_.surround(number, "", ", 0");
+    return;
+  }
+  if (!is_to_tens) return;
+  const std::string_view digits = e.parts[1].parts[0].word;
   const size_t zeros = digits.size() == 1 ? static_cast<size_t>(digits[0] - '0') : 0;
   const std::string tens = "1" + std::string(zeros, '0') + ".0";
   edits_.surround(e.text, "(", " * " + tens + ")");
@@ -158,12 +273,18 @@ void Fractions::keep_rest(const SqlExpression& e) {
 
 // As a text 5 is "5.00", and not "5.0".
 void Fractions::write_digits(const SqlExpression& e) {
-  if (types_.of(e).kob_type == GX_FLOAT32_TYPE && !is_kept_)
-    return edits_.surround(e.text, "kob_real_text(", ")");
+  if (const std::string literal = text_of_number(e); !literal.empty())
+    return edits_.replace(e.text, "'" + literal + "'");
+  // The chosen one's digits count: "0" where "coalesce(amount, 0)" finds no amount.
+  const bool is_short = types_.of(e).kob_type == GX_FLOAT32_TYPE;
+  if (is_short && !is_kept_) return edits_.surround(e.text, "kob_real_text(", ")");
+  if (e.kind == Kind::kCase || calls(e, "coalesce") || calls(e, "ifnull")) {
+    for (const SqlExpression* choice : choices(e)) write_digits(*choice);
+    return;
+  }
   const std::optional<int32_t> digits = digits_behind_point(types_.of(e));
   const bool is_whole_column = e.kind == Kind::kName && digits == 0;
   if (!digits || is_whole_column) return;
-  if (e.kind == Kind::kNumber) return edits_.replace(e.text, "'" + std::string(e.word) + "'");
   const std::string count = std::to_string(*digits);
   if (!is_kept_) return edits_.surround(e.text, "kob_amount(", ", " + count + ")");
   if (e.kind != Kind::kSelect)
@@ -175,17 +296,49 @@ void Fractions::write_digits(const SqlExpression& e) {
 
 // SQLite itself heeds no digits.
 void Fractions::cast(const SqlExpression& e) {
-  if (is_numeric(e.word) && !is_kept_ && types_.of(e.parts[0]).kob_type == GX_FLOAT32_TYPE)
-    edits_.surround(e.parts[0].text, "kob_real_text(", ")");
+  const SqlExpression& value = e.parts[0];
+  const SqlExpression& given = calls(value, "kob_rounded") ? value.parts[0] : value;
+  if (holds_whole_numbers(type_of(e.word).kob_type) && !is_numeric(e.word))
+    return cast_to_whole(e, given);
   const std::string type = rounded_type(e.word);
-  if (type.empty()) return;
   const NumberType numbers = numbers_in(type);
-  edits_.replace(e.word, type);
+  if (!type.empty()) edits_.replace(e.word, type);
   // round() has fewer digits than whole numbers.
-  const int32_t given = types_.of(e.parts[0]).kob_type;
-  if (!numbers.is_rounded() || (is_kept_ && holds_whole_numbers(given))) return;
-  edits_.surround(e.parts[0].text, is_kept_ ? "round((" : "kob_new_number(",
-                  is_kept_ ? behind_rounded(numbers) : behind_new_number(numbers));
+  const bool is_whole = is_kept_ && holds_whole_numbers(types_.of(value).kob_type);
+  if (!type.empty() && numbers.is_rounded() && !is_whole)
+    edits_.surround(value.text, is_kept_ ? "round((" : "kob_new_number(",
+                    is_kept_ ? behind_rounded(numbers) : behind_new_number(numbers));
+  if ((type.empty() && !is_numeric(e.word)) || !is_double(given)) return;
+  const bool is_short = types_.of(given).kob_type == GX_FLOAT32_TYPE;
+  if (!is_kept_)
+    edits_.surround(given.text, "kob_decimal(", is_short ? ", 6)" : ", 15)");
+  else if (type.empty() && !is_short)
+    edits_.surround(given.text, "CAST(", " AS text)");
+}
+
+// SQLite drops what stands behind the point. Where the text says "(r / 2)::integer", kob_rounded()
+// stands for all numbers by now.
+void Fractions::cast_to_whole(const SqlExpression& e, const SqlExpression& given) {
+  const SqlExpression& value = e.parts[0];
+  const DeclaredType type = types_.of(given);
+  const bool has_fraction =
+                 type.kob_type == GX_FLOAT64_TYPE && (is_numeric(type) || is_part_of_date(type)),
+             is_rounded = &given != &value, is_even = is_double(given) && !is_kept_;
+  const NumberType whole(type_of(e.word).kob_type);
+  // Only SQLite has Julian days, whose fractions are the time of the day.
+  if (!(has_fraction || is_double(given)) || has_letters_of(e.text, "julianday")) return;
+  if (is_rounded && is_even) {
+    edits_.replace(value.word, "kob_new_number");
+    edits_.replace(value.parts[1].text, std::to_string(whole.kob_type) + ", 0, 0");
+  } else if (!is_rounded) {
+    edits_.surround(value.text,
+                    is_kept_  ? "round("
+                    : is_even ? "kob_new_number("
+                              : "kob_rounded(",
+                    is_kept_  ? ")"
+                    : is_even ? behind_new_number(whole)
+                              : ", 0)");
+  }
 }
 
 // "a * b", and not "SELECT *", "v.*" or "count(*)".
@@ -209,24 +362,42 @@ Signs signs_in(std::string_view sql) {
       found = Signs::kOfSums;
     if (kQuotes.find(c) != kQuotes.npos) i = std::min(sql.find(c, i + 1), sql.size());
   }
-  if (has_letters_of(sql, "numeric(") || has_letters_of(sql, "decimal("))
+  if (has_letters_of(sql, "numeric") || has_letters_of(sql, "decimal") ||
+      has_letters_of(sql, "cast("))
     return Signs::kOfQuotients;
-  constexpr std::string_view kWords[] = {"sum(", "avg(", "mod(", "round(", "cast("};
+  constexpr std::string_view kWords[] = {"sum(",      "avg(",      "mod(",   "round(", "union",
+                                         "intersect", "coalesce(", "except", "case "};
   const auto is_said = [&](std::string_view word) { return has_letters_of(sql, word); };
   return std::ranges::any_of(kWords, is_said) ? Signs::kOfSums : found;
 }
 
-// "1.15 * 100", which is 115: numbers that stand in the text are "numeric", too.
+// "1.15 * 100", which is 115: numbers that stand in the text are "numeric", too. So are "1e3" and
+// what has more than 64 bits.
 bool has_decimal(std::string_view sql) {
-  const auto is_digit = [&](size_t at) {
-    return at < sql.size() && sql[at] >= '0' && sql[at] <= '9';
-  };
-  for (size_t at = sql.find('.'); at < sql.size(); at = sql.find('.', at + 1))
-    if (is_digit(at + 1) && (at == 0 || is_digit(at - 1) || sql[at - 1] == ' ')) return true;
+  constexpr std::string_view kDigits = "0123456789";
+  constexpr size_t kMostWhole = 18;
+  for (size_t at = sql.find_first_of(kDigits); at < sql.size();) {
+    const size_t end = std::min(sql.find_first_not_of(kDigits, at), sql.size());
+    const char before = at ? sql[at - 1] : ' ', behind = end < sql.size() ? sql[end] : ' ';
+    const bool is_name = before == '_' || (before | 0x20) >= 'a';
+    if (!is_name &&
+        (before == '.' || behind == '.' || (behind | 0x20) == 'e' || end - at > kMostWhole))
+      return true;
+    at = sql.find_first_of(kDigits, end);
+  }
   return false;
 }
 
 }  // namespace
+
+std::string text_of_number(const SqlExpression& e) {
+  if (e.kind == Kind::kNumber) return written_out(e.word);
+  const bool has_sign = (e.is("-") || e.is("+")) && e.parts.size() == 1;
+  if (!has_sign || e.parts[0].kind != Kind::kNumber) return {};
+  const std::string digits = written_out(e.parts[0].word);
+  const bool is_below = e.is("-") && digits.find_first_of("123456789") != digits.npos;
+  return (is_below ? "-" : "") + digits;
+}
 
 std::string with_fractions(Session& s, const WordedText& text, const Prepared& statement) {
   const std::string_view sql = text.sql();

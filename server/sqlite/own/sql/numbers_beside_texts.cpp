@@ -1,8 +1,10 @@
 #include "own/sql/numbers_beside_texts.h"
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
+#include "own/database/decimal_number.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/sql_edits.h"
@@ -39,11 +41,32 @@ bool may_be_text(const SqlExpression* e) {
   return e->kind == Kind::kText || e->kind == Kind::kMarker;
 }
 
+// "excluded.n", and "new.n" in a trigger: SQLite compares them as if they were computed. A table
+// may be called "new", too, and its columns have indexes; but no trigger has a marker.
+bool is_of_changed_row(const SqlExpression& e, bool has_marker) {
+  const Tokens owner(e.word);
+  const std::string name = unquoted(*owner);
+  return e.kind == Kind::kName && owner.end() < e.word.size() &&
+         (is_same_word(name, "excluded") ||
+          (!has_marker && (is_same_word(name, "new") || is_same_word(name, "old"))));
+}
+
 // SQLite knows of none of these that it is to be compared as a number.
-bool is_computed(const SqlExpression& e, ExpressionTypes& types) {
+bool is_computed(const SqlExpression& e, bool has_marker, ExpressionTypes& types) {
   if (may_be_text(&e) || e.kind == Kind::kCast) return false;
-  if (e.kind == Kind::kName && !types.declaration(e).empty()) return false;
+  if (e.kind == Kind::kName && !is_of_changed_row(e, has_marker) && !types.declaration(e).empty())
+    return false;
   return holds_numbers(types.of(e).kob_type);
+}
+
+// A column knows it for what it is compared with: "n IN (1, ?)", but not "5 BETWEEN ? AND n".
+bool has_column(const SqlExpression& e, const Expressions& all) {
+  const auto is_one = [](const SqlExpression* one) {
+    return !may_be_text(one) && one->kind != Kind::kNumber;
+  };
+  const bool is_alone =
+      (e.is("IN") || e.is("BETWEEN") || e.kind == Kind::kCase) && e.parts[0].kind != Kind::kList;
+  return is_alone ? is_one(all[0]) : std::ranges::any_of(all, is_one);
 }
 
 // Without a type what is bound may also be no number.
@@ -102,7 +125,7 @@ bool take_for_one_of(const SqlExpression& e, ExpressionTypes& types, SqlEdits* e
 }
 
 // "r = '0.1'", "r = ?" and "r IN (0.1, 0.5)", where r is a "real": of such values it has 32 bits,
-// as PostgreSQL compares them. Only "r = 0.1" is never true.
+// as PostgreSQL compares them. Only "r = 0.1" and "r IN (0.1)" are never true.
 bool shorten_reals(const SqlExpression& e, const Expressions& all, ExpressionTypes& types,
                    SqlEdits* edits) {
   const auto is_short = [&](const SqlExpression* one) {
@@ -110,13 +133,37 @@ bool shorten_reals(const SqlExpression& e, const Expressions& all, ExpressionTyp
   };
   const bool has_rows = std::ranges::count(e.parts, Kind::kList, &SqlExpression::kind) > e.is("IN");
   if (has_rows || std::ranges::none_of(all, is_short)) return false;
+  const bool has_list = e.is("IN") && all.size() > 2;
   for (const SqlExpression* one : all) {
     const bool is_cast = one->kind == Kind::kCast && is_same_word(one->word, "real"),
-               is_listed = one->kind == Kind::kNumber && e.is("IN");
-    if (may_be_text(one) || is_cast || is_listed)
+               is_listed = one->kind == Kind::kNumber && has_list,
+               is_literal = one->kind == Kind::kText || is_listed;
+    // Definitions are for other programs, too, which know no functions of ours.
+    const NewNumber number =
+        is_literal ? new_number(unquoted(one->word), GX_FLOAT32_TYPE) : NewNumber();
+    if (is_literal && number.why.empty())
+      edits->replace(one->text, literal_of(number));
+    else if (may_be_text(one) || is_cast || is_listed)
       edits->surround(one->text, "kob_new_number(", behind_new_number(GX_FLOAT32_TYPE));
   }
   return true;
+}
+
+constexpr size_t kSureDigits = 15;  // of a double
+
+// "account = 123456789012345678.0", which is a whole number for an account.
+bool has_long_number(std::string_view sql) {
+  for (size_t at = sql.find('.'); at < sql.size(); at = sql.find('.', at + 1))
+    if (at - (sql.substr(0, at).find_last_not_of("0123456789") + 1) > kSureDigits) return true;
+  return false;
+}
+void keep_digits(const Expressions& all, SqlEdits* edits) {
+  for (const SqlExpression* one : all) {
+    if (one->kind != Kind::kNumber || !has_long_number(one->word)) continue;
+    const std::optional<DecimalNumber> number = DecimalNumber::read(one->word);
+    if (const auto whole = number ? number->whole() : std::nullopt)
+      edits->replace(one->text, std::to_string(*whole));
+  }
 }
 
 }  // namespace
@@ -124,7 +171,7 @@ bool shorten_reals(const SqlExpression& e, const Expressions& all, ExpressionTyp
 std::string with_numbers_beside_texts(Session& s, const WordedText& text) {
   const std::string_view sql = text.sql();
   const bool may_list = has_letters_of(sql, " in") || has_letters_of(sql, " real");
-  if (sql.find_first_of("'?") == sql.npos && !may_list) return {};
+  if (sql.find_first_of("'?") == sql.npos && !may_list && !has_long_number(sql)) return {};
   const SqlStatement& statement = text.tree();
   if (!statement.is_whole()) return {};
   ExpressionTypes& types = text.types(s);
@@ -135,16 +182,15 @@ std::string with_numbers_beside_texts(Session& s, const WordedText& text) {
       take_for_numbers({&e.parts[0], &e.parts[1]}, false, types, &edits);
     if (take_for_one_of(e, types, &edits)) return;
     const Expressions all = compared(e);
+    keep_digits(all, &edits);
     if (shorten_reals(e, all, types, &edits)) return;
-    // "n IN (1, ?)": a column knows it for all of them.
-    const auto is_number = [](const SqlExpression* one) { return one->kind == Kind::kNumber; };
-    const bool has_column = std::ranges::any_of(
-        all, [&](const auto* one) { return !may_be_text(one) && !is_number(one); });
     const auto counts_days = [&](const auto* one) { return is_number_of_days(types.of(*one)); };
     if (std::ranges::none_of(all, may_be_text) || std::ranges::any_of(all, counts_days)) return;
+    const bool has_marker = std::ranges::count(all, Kind::kMarker, &SqlExpression::kind) > 0,
+               is_known = has_column(e, all);
     for (const SqlExpression* part : all)
-      if (!(e.is("IN") && part->kind == Kind::kSelect) && is_computed(*part, types) &&
-          (!has_column || !is_number(part)))
+      if (!(e.is("IN") && part->kind == Kind::kSelect) && is_computed(*part, has_marker, types) &&
+          !(is_known && part->kind == Kind::kNumber))
         edits.surround(part->text, "CAST(", " AS numeric)");
   });
   // Each row of VALUES that is written meets its column, and not the others.

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <limits>
 #include <optional>
 #include <string>
 #include <utility>
@@ -401,8 +400,9 @@ void give_rounded(sqlite3_context* context, int, sqlite3_value** arguments) {
   const double scale = std::pow(10, digits), scaled = sqlite3_value_double(value) * scale;
   // Larger ones have no digits there.
   if (!(std::fabs(scaled) < std::pow(10, kMostDigits))) return sqlite3_result_value(context, value);
+  constexpr double kDoubt = 1e-14;  // half of the last of 15 digits, and more
   const double part = std::fabs(scaled) - std::floor(std::fabs(scaled)),
-               doubt = std::fabs(scaled) * std::numeric_limits<double>::epsilon() * 2;
+               doubt = std::fabs(scaled) * kDoubt;
   if (std::fabs(part - 0.5) > doubt)
     return sqlite3_result_double(context, std::round(scaled) / scale);
   DecimalNumber number = DecimalNumber::of(sqlite3_value_double(value), digits);

@@ -3,6 +3,7 @@
 
 #include "own/database/columns.h"
 #include "own/database/dates.h"
+#include "own/database/decimal_number.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
 #include "own/sql/dated_statement.h"
@@ -36,24 +37,22 @@ bool DatedStatement::is_sure_number(const SqlExpression& e, const NumberType& nu
                                  : is == type && !may_grow(declaration);
 }
 
-// Numbers with a point that stand in the text are no doubles to PostgreSQL: it rounds 2.5 to 3, and
-// a double of 2.5 to 2.
+// What is bound is a double for PostgreSQL if it brings a fraction, and so is what it computes of
+// it.
+static bool counts_with_marker(const SqlExpression& e) {
+  const bool counts = e.kind == Kind::kOperator || e.kind == Kind::kFunction;
+  const Expressions chosen = choices(e);
+  return e.kind == Kind::kMarker ||
+         std::ranges::any_of(chosen,
+                             [](const SqlExpression* one) { return counts_with_marker(*one); }) ||
+         (counts && chosen.empty() && std::ranges::any_of(e.parts, counts_with_marker));
+}
+
+// PostgreSQL rounds a "numeric" of 2.5 to 3, and a double of 2.5 to 2. Numbers with a point that
+// stand in the text are no doubles.
 bool DatedStatement::is_decimal(const SqlExpression& e) {
-  const auto has_point = [](const SqlExpression& part) {
-    return part.kind == Kind::kNumber && part.word.find_first_of(".eE") != part.word.npos;
-  };
-  const auto is_double = [this](const SqlExpression& part) {
-    const DeclaredType type = types_.of(part);
-    return part.kind == Kind::kName && type.kob_type == GX_FLOAT64_TYPE && !is_numeric(type);
-  };
   const DeclaredType type = types_.of(e);
-  const bool is_declared = (e.kind == Kind::kCast && is_numeric(e.word)) ||
-                           (e.kind == Kind::kName && is_numeric(types_.declaration(e)));
-  if (has_point(e) || is_declared || is_numeric(type) || is_part_of_date(type)) return true;
-  if (e.kind == Kind::kFunction && is_same_word(e.word, "kob_quotient")) return true;
-  if (e.kind == Kind::kCast && is_same_word(e.word, "real")) return is_decimal(e.parts[0]);
-  return e.kind == Kind::kOperator && std::ranges::none_of(e.parts, is_double) &&
-         std::ranges::any_of(e.parts, [this](const auto& part) { return is_decimal(part); });
+  return is_part_of_date(type) || (is_numeric(type) && !counts_with_marker(e));
 }
 
 // A text, or a number with its sign; else empty.
@@ -72,6 +71,14 @@ void DatedStatement::write_number(const SqlExpression& value, Dated column) {
   if (value.kind == Kind::kMarker && !is_kept_)
     return markers_.push_back({&value, column, Use::kWriting});
   const bool is_rounded = column.numbers().is_rounded(), is_short = type == GX_FLOAT32_TYPE;
+  // "9007199254740993.0", of which a double has not all digits.
+  if (holds_whole_numbers(type) && !is_rounded && value.kind != Kind::kText) {
+    std::optional<DecimalNumber> number = DecimalNumber::read(literal_in(value));
+    if (number) number->round(0);
+    const std::optional<int64_t> whole = number ? number->whole() : std::nullopt;
+    if (whole && numbers_of(type).contain(*whole))
+      return edits_.replace(value.text, std::to_string(*whole));
+  }
   // SQLite has less digits of a number than may stand there.
   if (const std::string literal = literal_in(value);
       value.kind == Kind::kText || ((column.size || is_short) && !literal.empty())) {
@@ -80,11 +87,14 @@ void DatedStatement::write_number(const SqlExpression& value, Dated column) {
     if (is_rounded || is_short) edits_.replace(value.text, literal_of(number));
     return;
   }
-  // A "real" has 0.1 there, and not the next double.
-  const bool is_numeric = column.size != 0 && !is_kept_;
-  if (is_numeric && types_.of(value).kob_type == GX_FLOAT32_TYPE) {
+  // "numeric" has 6 digits of a "real", and 15 of a double.
+  const DeclaredType given = types_.of(value);
+  const bool is_short_real = given.kob_type == GX_FLOAT32_TYPE,
+             is_double = given.kob_type == GX_FLOAT64_TYPE && !is_numeric(given) &&
+                         column.size == NumberType::kAny;
+  if (column.size != 0 && !is_kept_ && (is_short_real || is_double)) {
     wrap(value, column, Use::kWriting);
-    return surround(value.text, "kob_real_text(", ")");
+    return surround(value.text, "kob_decimal(", is_short_real ? ", 6)" : ", 15)");
   }
   if (is_sure_number(value, column.numbers())) return;
   if (is_kept_) return write_number_kept(value, column.numbers());
