@@ -259,7 +259,8 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  *   DATE '2021-01-31'                 also TIME, TIMESTAMP, and TIMESTAMP WITH TIME ZONE
  *   CURRENT_DATE, CURRENT_TIMESTAMP   when the transaction began, in UTC, until SET timezone TO
  *                                     'Europe/Berlin' changes it in PostgreSQL
- *   CAST(seen AS date), seen::date
+ *   CAST(seen AS date), seen::date    in a view, a trigger or a computed column a text must be like
+ *                                     '2021-01-31': SQLite fails for others that PostgreSQL reads
  *   EXTRACT(YEAR FROM seen)           also QUARTER, MONTH, WEEK, DAY, DOY, DOW, ISODOW, HOUR,
  *                                     MINUTE, SECOND and EPOCH
  *   seen + INTERVAL '1 month 2 days'  also "-", and years, weeks, hours, minutes and seconds

@@ -68,12 +68,12 @@ Described describe(Session& s, std::u16string_view table, const GX_COLUMN_DEF& d
 }
 
 void describe_default(Session& s, const std::u16string& sql, int32_t size, Described* described) {
-  if (described->column.kob_type == GX_DATE_TYPE)
+  const int32_t type = described->column.kob_type;
+  if (type == GX_DATE_TYPE || type == GX_TIMESTAMP_TZ)
     if (const auto date = told_default(sql, size)) {
       described->default_value = *date;
       return;
     }
-  const int32_t type = described->column.kob_type;
   const auto value = value_of(sql);
   described->default_value = value.value_or(sql);
   if (value && value->empty() && is_text(type)) described->default_value = kEmptyText;

@@ -361,7 +361,9 @@ struct Clock {
 };
 constexpr Clock kClocks[] = {{"CURRENT_TIMESTAMP", "julianday('now')"},
                              {"CURRENT_DATE", "julianday('now', 'start of day')"},
-                             {"CURRENT_TIME", "julianday('1899-12-30 ' || time('now'))"}};
+                             {"CURRENT_TIME", "julianday('1899-12-30 ' || time('now'))"},
+                             // of a moment with its zone, as word_default() has it
+                             {"CURRENT_TIMESTAMP", "strftime('%Y-%m-%dT%H:%M:%f+00:00', 'now')"}};
 
 }  // namespace
 

@@ -404,6 +404,10 @@ Wording word_default(std::string_view declaration, std::string_view value) {
         std::string(value.substr(0, value.find_last_not_of(' ', value.size() - 2) + 1)) + "'";
     return wording;
   }
+  if (column.kob_type == GX_TIMESTAMP_TZ && is_same_word(value, "CURRENT_TIMESTAMP")) {
+    wording.sql = std::string("(") + kMomentOfDate + "'now'))";  // which has its milliseconds
+    return wording;
+  }
   const bool has_digits = value.find_first_not_of("-.0123456789") == value.npos;
   if (has_letters(column.kob_type) && has_digits) {  // all of them: 1.50 is no 1.5 there
     wording.sql = "'" + std::string(value) + "'";
