@@ -104,6 +104,7 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
       const bool is_statement = e.kind == DefinedExpression::kStatement;
       const std::string_view rows = is_statement ? std::string_view(e.rows) : "";
       WordedText text(statement, rows);
+      if (is_statement) text.take(with_named_values(s, text, true));
       text.take(with_fractions_kept(s, text));
       text.take(with_numbers_beside_texts(s, text));
       Wording wording = DatedStatement(s, text, *tables, DatedStatement::For::kKeeping).word();

@@ -31,13 +31,22 @@ static bool compares_rows(const SqlQuery& rows) {
          });
 }
 
-std::string with_named_values(Session& s, const WordedText& text) {
+// Triggers look at a value with a sub-select around it, where other rows are counted than here.
+static bool computes(const SqlQuery& rows) {
+  return std::ranges::any_of(rows.selects, [](const auto& select) {
+    return std::ranges::any_of(select->items, [&](const SqlSelect::Item& item) {
+      return !select->is_row && (!item.value.parts.empty() || item.value.query);
+    });
+  });
+}
+
+std::string with_named_values(Session& s, const WordedText& text, bool is_kept) {
   if (!has_letters_of(text.sql(), "select")) return {};
   const SqlStatement& statement = text.tree();
   if (statement.verb() != "INSERT" && statement.verb() != "UPDATE") return {};
   SqlEdits edits(text.sql());
   const auto name_columns = [&](const SqlQuery& rows, const std::vector<std::string_view>& names) {
-    if (!has_star(rows) && !compares_rows(rows)) return;
+    if (!has_star(rows) && !compares_rows(rows) && !(is_kept && computes(rows))) return;
     std::string all;
     for (const std::string_view name : names) add_to(all, name);
     edits.surround(rows.text, "WITH kob_given (" + all + ") AS (",

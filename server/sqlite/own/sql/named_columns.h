@@ -19,8 +19,9 @@ bool has_star(const SqlQuery& rows);
 //     LIMIT 1) SELECT day, n FROM kob_given WHERE true
 //
 // Else moments of one day would be equal before they are chosen, ordered or grouped. The same for
-// "SELECT *", whose columns have no names here. Empty where that changes nothing.
-std::string with_named_values(Session& s, const WordedText& text);
+// "SELECT *", whose columns have no names here. Empty where that changes nothing. `is_kept`: for a
+// trigger, where computed values need names, too.
+std::string with_named_values(Session& s, const WordedText& text, bool is_kept = false);
 
 // "SELECT DISTINCT * FROM visits" and "day IN (SELECT * FROM days)" compare whole rows, among which
 // there may be dates and UUIDs: "*" becomes the names of these columns. Empty as above.
