@@ -86,6 +86,30 @@ std::string table_of_two_files(Session& s, std::string_view sql) {
   return {};
 }
 
+// `named`: the same statement with names for its values.
+Wording word_kept(Session& s, std::string_view statement, const std::vector<FoundTable>& tables,
+                  std::string_view rows_around = {}, std::string named = {}) {
+  WordedText text(statement, rows_around);
+  text.take(std::move(named));
+  text.take(with_joined_columns(s, text));
+  text.take(with_compared_columns(s, text));
+  text.take(with_fractions_kept(s, text));
+  text.take(with_numbers_beside_texts(s, text));
+  Wording wording = DatedStatement(s, text, tables, DatedStatement::For::kKeeping).word();
+  text.complete(&wording);
+  return wording;
+}
+
+Wording word_trigger_statement(Session& s, std::string_view statement, std::string_view rows_around,
+                               const std::vector<FoundTable>& tables) {
+  Wording wording = word_kept(s, statement, tables, rows_around);
+  if (wording.refused) return wording;
+  const WordedText text(statement, rows_around);
+  const SqlStatement worded(wording.sql.empty() ? statement : wording.sql, rows_around);
+  std::string named = with_named_values_kept(s, text, worded);
+  return named.empty() ? wording : word_kept(s, statement, tables, rows_around, std::move(named));
+}
+
 // A trigger, an index, a table or a column with conditions on dates.
 Wording wording_of_definition(Session& s, std::string_view sql) {
   Wording refusal;
@@ -101,15 +125,9 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
     if (e.kind == DefinedExpression::kKey) return word_key(s, e);
     if (e.kind != DefinedExpression::kDefault) {
       if (!tables) tables = tables_in(s, sql);
-      const bool is_statement = e.kind == DefinedExpression::kStatement;
-      const std::string_view rows = is_statement ? std::string_view(e.rows) : "";
-      WordedText text(statement, rows);
-      if (is_statement) text.take(with_named_values(s, text, true));
-      text.take(with_fractions_kept(s, text));
-      text.take(with_numbers_beside_texts(s, text));
-      Wording wording = DatedStatement(s, text, *tables, DatedStatement::For::kKeeping).word();
-      text.complete(&wording);
-      return wording;
+      return e.kind == DefinedExpression::kStatement
+                 ? word_trigger_statement(s, statement, e.rows, *tables)
+                 : word_kept(s, statement, *tables);
     }
     return word_default(e.rows, e.text);
   });

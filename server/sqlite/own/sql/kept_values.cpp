@@ -75,6 +75,12 @@ void DatedStatement::write_number_kept(const SqlExpression& value, const NumberT
       words += "WHEN " + number + " NOT BETWEEN " + std::to_string(all.least) + " AND " +
                std::to_string(all.most) +
                " THEN RAISE(ABORT, 'a number that is too large for its column: declare bigint') ";
+    const int32_t given = types_.of(value).kob_type;
+    const bool is_double = given == GX_FLOAT64_TYPE || given == GX_FLOAT32_TYPE;
+    if (is_double && !is_decimal(value))  // of which PostgreSQL rounds 2.5 to 2
+      words +=
+          "WHEN kob_v - CAST(kob_v AS integer) IN (0.5, -0.5) THEN CAST(2 * round(kob_v / 2) AS "
+          "integer) ";
     words += "WHEN typeof(kob_v) = 'real' THEN CAST(round(kob_v) AS integer) ";
   }
   put_around(value, words + "ELSE kob_v END");

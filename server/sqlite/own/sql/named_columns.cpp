@@ -10,6 +10,7 @@
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
 #include "own/sql/worded_text.h"
+#include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
 
@@ -31,40 +32,132 @@ static bool compares_rows(const SqlQuery& rows) {
          });
 }
 
-// Triggers look at a value with a sub-select around it, where other rows are counted than here.
-static bool computes(const SqlQuery& rows) {
-  return std::ranges::any_of(rows.selects, [](const auto& select) {
-    return std::ranges::any_of(select->items, [&](const SqlSelect::Item& item) {
-      return !select->is_row && (!item.value.parts.empty() || item.value.query);
-    });
-  });
+// By which the rows of a trigger are known again.
+constexpr std::string_view kGiven = "kob_given";
+
+// Of the table that a statement writes.
+static std::vector<std::string> names_of_all_columns(Session& s, const SqlStatement& statement) {
+  std::vector<std::string> names;
+  for (const auto& column : written_columns(s, name_of(statement.query().selects[0]->tables[0])))
+    names.push_back(quoted(from_utf8(column.name)));
+  return names;
 }
 
-std::string with_named_values(Session& s, const WordedText& text, bool is_kept) {
+std::string with_named_values(Session& s, const WordedText& text) {
   if (!has_letters_of(text.sql(), "select")) return {};
   const SqlStatement& statement = text.tree();
   if (statement.verb() != "INSERT" && statement.verb() != "UPDATE") return {};
   SqlEdits edits(text.sql());
-  const auto name_columns = [&](const SqlQuery& rows, const std::vector<std::string_view>& names) {
-    if (!has_star(rows) && !compares_rows(rows) && !(is_kept && computes(rows))) return;
+  const auto name_columns = [&](const SqlQuery& rows, const auto& names) {
+    if (!has_star(rows) && !compares_rows(rows)) return;
     std::string all;
     for (const std::string_view name : names) add_to(all, name);
     edits.surround(rows.text, "WITH kob_given (" + all + ") AS (",
                    ") SELECT " + all + " FROM kob_given WHERE true");
   };
   if (statement.source()) {
-    std::vector<std::string_view> names = statement.columns();
-    std::vector<std::string> quoted_names;  // of all columns, where the text has none
-    if (names.empty())
-      for (const auto& column :
-           written_columns(s, name_of(statement.query().selects[0]->tables[0])))
-        quoted_names.push_back(quoted(from_utf8(column.name)));
-    names.insert(names.end(), quoted_names.begin(), quoted_names.end());
-    name_columns(*statement.source(), names);
+    if (statement.columns().empty())
+      name_columns(*statement.source(), names_of_all_columns(s, statement));
+    else
+      name_columns(*statement.source(), statement.columns());
   }
   for (const SqlStatement::Set& set : statement.sets())
     if (set.value.kind == Kind::kSelect && (set.columns.size() > 1 || has_star(*set.value.query)))
       name_columns(*set.value.query, set.columns);
+  return edits.empty() ? "" : edits.text();
+}
+
+// --- Triggers -----------------------------------------------------------------------------------
+
+// Do all rows have the same words for their values?
+static bool has_same_values(const SqlQuery& a, const SqlQuery& b) {
+  return std::ranges::equal(a.selects, b.selects, [](const auto& one, const auto& other) {
+    return std::ranges::equal(
+        one->items, other->items, {}, [](const SqlSelect::Item& item) { return item.value.text; },
+        [](const SqlSelect::Item& item) { return item.value.text; });
+  });
+}
+
+// Dates have more forms than SQLite reads, and its CURRENT_TIMESTAMP has no milliseconds. `worded`:
+// what the value becomes without a name.
+static void say_plainly(const SqlExpression& value, std::string_view worded, SqlEdits* edits) {
+  if (worded == value.text) return;
+  if (is_same_word(value.text, "CURRENT_TIMESTAMP"))
+    return edits->replace(value.text, "strftime('%Y-%m-%d %H:%M:%f', 'now')");
+  for (Tokens token(worded); token && value.kind == Kind::kText; token.next())
+    if ((*token).starts_with('\'')) return edits->replace(value.text, std::string(*token));
+}
+
+std::string with_named_values_kept(Session& s, const WordedText& text, const SqlStatement& worded) {
+  const SqlStatement& statement = text.tree();
+  if (statement.verb() != "INSERT" && statement.verb() != "UPDATE") return {};
+  SqlEdits edits(text.sql());
+  const auto name_rows = [&](const SqlQuery& rows, const auto& columns) {
+    std::string names, nothing;
+    for (const std::string_view name : columns) {
+      add_to(names, name);
+      add_to(nothing, "NULL AS " + std::string(name));
+    }
+    if (!names.empty())
+      edits.surround(
+          rows.text,
+          "SELECT " + names + " FROM (SELECT " + nothing + " WHERE false UNION ALL SELECT * FROM (",
+          ")) AS " + std::string(kGiven) + " WHERE true");
+  };
+  const auto name_value = [&](const SqlExpression& value, const SqlExpression& instead,
+                              std::string_view column) {
+    if (value.text == instead.text) return;
+    const std::string name(column);
+    edits.surround(value.text, "(SELECT " + name + " FROM (SELECT ",
+                   " AS " + name + ") AS " + std::string(kGiven) + ")");
+    say_plainly(value, instead.text, &edits);
+  };
+  if (const SqlQuery* rows = statement.source();
+      rows && (has_star(*rows) || !has_same_values(*rows, *worded.source()))) {
+    if (statement.columns().empty())
+      name_rows(*rows, names_of_all_columns(s, statement));
+    else
+      name_rows(*rows, statement.columns());
+    for (size_t i = 0; i < rows->selects.size(); ++i) {
+      const auto &items = rows->selects[i]->items, &instead = worded.source()->selects[i]->items;
+      for (size_t j = 0; j < items.size() && !has_star(*rows); ++j)
+        say_plainly(items[j].value, instead[j].value.text, &edits);
+    }
+  }
+  for (size_t i = 0; i < statement.sets().size(); ++i) {
+    const auto& [columns, value] = statement.sets()[i];
+    const SqlExpression& instead = worded.sets()[i].value;
+    if (columns.size() == 1)
+      name_value(value, instead, columns[0]);
+    else if (value.kind != Kind::kSelect)
+      for (size_t j = 0; j < std::min(columns.size(), value.parts.size()); ++j)
+        name_value(value.parts[j], instead.parts[j], columns[j]);
+    else if (value.text != instead.text)
+      name_rows(*value.query, columns);
+  }
+  return edits.empty() ? "" : edits.text();
+}
+
+// What stands within such names, or empty.
+static std::string_view given_in(const SqlQuery& rows) {
+  const SqlSelect& named = *rows.selects[0];
+  if (named.tables.size() != 1 || named.tables[0].alias != kGiven) return {};
+  const auto& given = named.tables[0].query->selects;
+  return given.size() == 1 ? given[0]->items[0].value.text : given[1]->tables[0].query->text;
+}
+
+std::string without_named_values(const SqlStatement& statement, std::string_view sql) {
+  SqlEdits edits(sql);
+  const auto take_off = [&](std::string_view part, const SqlQuery* rows) {
+    const std::string_view given = rows ? given_in(*rows) : std::string_view();
+    if (!given.empty()) edits.rewrite(part, given, "", "");
+  };
+  take_off(statement.source() ? statement.source()->text : "", statement.source());
+  for (const SqlStatement::Set& set : statement.sets()) {
+    const bool has_rows = set.columns.size() > 1 && set.value.query;
+    take_off(has_rows ? set.value.query->text : set.value.text, set.value.query.get());
+    for (const SqlExpression& part : set.value.parts) take_off(part.text, part.query.get());
+  }
   return edits.empty() ? "" : edits.text();
 }
 

@@ -111,10 +111,11 @@ void DatedStatement::write() {
   if (!writes_rows) return;
   for (const SqlStatement::Set& set : statement_.sets()) {
     const std::vector<Dated> columns = held_by(set.columns);
-    if (columns.size() == 1) {
-      write_value(set.value, columns[0]);
-    } else if (set.value.kind == Kind::kSelect) {
+    const bool is_select = set.value.kind == Kind::kSelect;
+    if (is_select && (columns.size() > 1 || is_kept_)) {
       write_rows(*set.value.query, columns);
+    } else if (columns.size() == 1) {
+      write_value(set.value, columns[0]);
     } else {
       for (size_t i = 0; i < std::min(columns.size(), set.value.parts.size()); ++i)
         write_value(set.value.parts[i], columns[i]);
@@ -126,7 +127,7 @@ void DatedStatement::write() {
 
 // Rows of a query, or VALUES.
 void DatedStatement::write_rows(const SqlQuery& rows, const std::vector<Dated>& columns) {
-  if (has_star(rows)) return;  // only in a trigger, which has no WITH
+  if (has_star(rows)) return;  // only in a trigger, until it has names for them
   for (const auto& select : rows.selects)
     for (size_t i = 0; i < std::min(columns.size(), select->items.size()); ++i)
       write_value(select->items[i].value, columns[i]);
