@@ -15,6 +15,7 @@
 #include "own/sql/named_columns.h"
 #include "own/sql/numbers_beside_texts.h"
 #include "own/sql/plain_statements.h"
+#include "own/sql/renewed_triggers.h"
 #include "own/sql/shapes_in_sql.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
@@ -119,18 +120,23 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
   if (const std::string name = table_of_two_files(s, sql); s.dates->is_clients && !name.empty())
     refusal.refused = {kWrongSql, from_utf8("both files have a table " + name +
                                             ": open the other one by itself to define that")};
-  if (refusal.refused) return refusal;
+  // The server puts triggers back in the words that they have.
+  if (refusal.refused || (!s.dates->is_clients && makes_trigger(sql))) return refusal;
   std::optional<std::vector<FoundTable>> tables;  // looked for when there is an expression
-  return word_definition(sql, [&](const DefinedExpression& e, std::string_view statement) {
-    if (e.kind == DefinedExpression::kKey) return word_key(s, e);
-    if (e.kind != DefinedExpression::kDefault) {
-      if (!tables) tables = tables_in(s, sql);
-      return e.kind == DefinedExpression::kStatement
-                 ? word_trigger_statement(s, statement, e.rows, *tables)
-                 : word_kept(s, statement, *tables);
-    }
-    return word_default(e.rows, e.text);
-  });
+  Wording wording =
+      word_definition(sql, [&](const DefinedExpression& e, std::string_view statement) {
+        if (e.kind == DefinedExpression::kKey) return word_key(s, e);
+        if (e.kind != DefinedExpression::kDefault) {
+          if (!tables) tables = tables_in(s, sql);
+          return e.kind == DefinedExpression::kStatement
+                     ? word_trigger_statement(s, statement, e.rows, *tables)
+                     : word_kept(s, statement, *tables);
+        }
+        return word_default(e.rows, e.text);
+      });
+  if (makes_trigger(sql) && !wording.refused)
+    wording.sql = with_mark(wording.sql.empty() ? sql : wording.sql);
+  return wording;
 }
 
 // For "a.day = b.seen" SQLite makes an index by itself, but not for a CASE around these, where

@@ -32,9 +32,6 @@ static bool compares_rows(const SqlQuery& rows) {
          });
 }
 
-// By which the rows of a trigger are known again.
-constexpr std::string_view kGiven = "kob_given";
-
 // Of the table that a statement writes.
 static std::vector<std::string> names_of_all_columns(Session& s, const SqlStatement& statement) {
   std::vector<std::string> names;
@@ -42,6 +39,8 @@ static std::vector<std::string> names_of_all_columns(Session& s, const SqlStatem
     names.push_back(quoted(from_utf8(column.name)));
   return names;
 }
+
+constexpr std::string_view kGiven = "kob_given";
 
 std::string with_named_values(Session& s, const WordedText& text) {
   if (!has_letters_of(text.sql(), "select")) return {};
@@ -69,12 +68,11 @@ std::string with_named_values(Session& s, const WordedText& text) {
 
 // --- Triggers -----------------------------------------------------------------------------------
 
-// Do all rows have the same words for their values?
-static bool has_same_values(const SqlQuery& a, const SqlQuery& b) {
-  return std::ranges::equal(a.selects, b.selects, [](const auto& one, const auto& other) {
-    return std::ranges::equal(
-        one->items, other->items, {}, [](const SqlSelect::Item& item) { return item.value.text; },
-        [](const SqlSelect::Item& item) { return item.value.text; });
+// Has a column the same words in all rows?
+static bool has_same_values(const SqlQuery& a, const SqlQuery& b, size_t column) {
+  return std::ranges::equal(a.selects, b.selects, [&](const auto& one, const auto& other) {
+    return column >= one->items.size() ||
+           one->items[column].value.text == other->items[column].value.text;
   });
 }
 
@@ -92,17 +90,25 @@ std::string with_named_values_kept(Session& s, const WordedText& text, const Sql
   const SqlStatement& statement = text.tree();
   if (statement.verb() != "INSERT" && statement.verb() != "UPDATE") return {};
   SqlEdits edits(text.sql());
-  const auto name_rows = [&](const SqlQuery& rows, const auto& columns) {
+  const auto name_rows = [&](const SqlQuery& rows, const SqlQuery& instead, const auto& columns) {
     std::string names, nothing;
-    for (const std::string_view name : columns) {
-      add_to(names, name);
-      add_to(nothing, "NULL AS " + std::string(name));
+    bool fits = true;
+    for (size_t i = 0; i < columns.size(); ++i) {
+      const std::string name(columns[i]);
+      const bool is_sure = !has_star(rows) && has_same_values(rows, instead, i);
+      fits &= is_sure;
+      add_to(names, is_sure ? "(" + name + ")" : name);
+      add_to(nothing, "NULL AS " + name);
     }
-    if (!names.empty())
-      edits.surround(
-          rows.text,
-          "SELECT " + names + " FROM (SELECT " + nothing + " WHERE false UNION ALL SELECT * FROM (",
-          ")) AS " + std::string(kGiven) + " WHERE true");
+    if (fits) return;
+    edits.surround(
+        rows.text,
+        "SELECT " + names + " FROM (SELECT " + nothing + " WHERE false UNION ALL SELECT * FROM (",
+        ")) AS " + std::string(kGiven) + " WHERE true");
+    for (size_t i = 0; i < rows.selects.size() && !has_star(rows); ++i)
+      for (size_t j = 0; j < rows.selects[i]->items.size(); ++j)
+        say_plainly(rows.selects[i]->items[j].value, instead.selects[i]->items[j].value.text,
+                    &edits);
   };
   const auto name_value = [&](const SqlExpression& value, const SqlExpression& instead,
                               std::string_view column) {
@@ -112,30 +118,29 @@ std::string with_named_values_kept(Session& s, const WordedText& text, const Sql
                    " AS " + name + ") AS " + std::string(kGiven) + ")");
     say_plainly(value, instead.text, &edits);
   };
-  if (const SqlQuery* rows = statement.source();
-      rows && (has_star(*rows) || !has_same_values(*rows, *worded.source()))) {
+  if (statement.source()) {
     if (statement.columns().empty())
-      name_rows(*rows, names_of_all_columns(s, statement));
+      name_rows(*statement.source(), *worded.source(), names_of_all_columns(s, statement));
     else
-      name_rows(*rows, statement.columns());
-    for (size_t i = 0; i < rows->selects.size(); ++i) {
-      const auto &items = rows->selects[i]->items, &instead = worded.source()->selects[i]->items;
-      for (size_t j = 0; j < items.size() && !has_star(*rows); ++j)
-        say_plainly(items[j].value, instead[j].value.text, &edits);
-    }
+      name_rows(*statement.source(), *worded.source(), statement.columns());
   }
   for (size_t i = 0; i < statement.sets().size(); ++i) {
     const auto& [columns, value] = statement.sets()[i];
     const SqlExpression& instead = worded.sets()[i].value;
     if (columns.size() == 1)
       name_value(value, instead, columns[0]);
-    else if (value.kind != Kind::kSelect)
+    else if (value.kind == Kind::kSelect)
+      name_rows(*value.query, *instead.query, columns);
+    else
       for (size_t j = 0; j < std::min(columns.size(), value.parts.size()); ++j)
         name_value(value.parts[j], instead.parts[j], columns[j]);
-    else if (value.text != instead.text)
-      name_rows(*value.query, columns);
   }
   return edits.empty() ? "" : edits.text();
+}
+
+bool is_given(const SqlExpression& value) {
+  return value.kind == Kind::kName && value.scope && value.scope->tables.size() == 1 &&
+         value.scope->tables[0].alias == kGiven;
 }
 
 // What stands within such names, or empty.

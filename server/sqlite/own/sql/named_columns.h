@@ -9,6 +9,7 @@ namespace kob::store {
 
 class Session;
 class WordedText;
+struct SqlExpression;
 struct SqlQuery;
 class SqlStatement;
 
@@ -31,8 +32,11 @@ std::string with_named_values(Session& s, const WordedText& text);
 //   UPDATE log SET n = (SELECT n FROM (SELECT new.n / 2 AS n) AS kob_given)
 //
 // So what is written fits its column behind the client's own words, which stay: the table may get
-// other types. `worded` is the statement without names; what it leaves alone needs none.
+// other types. `worded` is the statement without names; what it leaves alone needs none, and is
+// "(n)" among others that do.
 std::string with_named_values_kept(Session& s, const WordedText& text, const SqlStatement& worded);
+// Is it such a name?
+bool is_given(const SqlExpression& value);
 // The client's words again; empty where there are no such names.
 std::string without_named_values(const SqlStatement& statement, std::string_view sql);
 

@@ -34,6 +34,11 @@ void DatedStatement::write_value(const SqlExpression& value, Dated column) {
 }
 
 void DatedStatement::convert_value(const SqlExpression& value, Dated column) {
+  if (is_kept_ && is_given(value)) {
+    if (value.text.starts_with('(')) return;
+    // Behind the name may be a sum, or texts of which one is no date.
+    if (is_date(column.type) || column.is_uuid()) return wrap(value, column, Use::kWriting);
+  }
   if (column.type == GX_DATE_TYPE || column.is_uuid()) return convert(value, column, Use::kWriting);
   if (has_letters(column.type)) return write_text(value, column.size);
   if (column.type == GX_RASTER_TYPE) return refuse_image(value);
