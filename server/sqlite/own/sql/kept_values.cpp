@@ -40,10 +40,11 @@ void DatedStatement::wrap_kept(const SqlExpression& e, Dated to, Use what) {
     if (what == Use::kWriting) or_refuse(kUuidOfText, "a text that is no UUID");
     return;
   }
-  if (to.is_moment() && what == Use::kWriting)  // which keeps its zone
-    return or_refuse(std::string("CASE WHEN julianday(kob_v) IS NOT NULL THEN ") +
-                         (to.size == kInUtc ? kMomentOfDate : "(") + "kob_v) END",
-                     "a text that is no date");
+  if (to.is_moment() && what == Use::kWriting)
+    return or_refuse(std::string("CASE WHEN julianday(kob_v) IS NULL THEN NULL ") +
+                         (to.size == kInUtc ? "" : "WHEN typeof(kob_v) = 'text' THEN kob_v ") +
+                         "ELSE " + kMomentOfDate + "kob_v) END",
+                     "a text that is no date");  // a text keeps its zone
   const std::string words = to.size == GX_SIZE_TIME_ONLY
                                 ? "julianday('1899-12-30 ' || strftime('%H:%M:%f', kob_v))"
                             : to.size == GX_SIZE_DATE_ONLY ? "julianday(date(kob_v))"

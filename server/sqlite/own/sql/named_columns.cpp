@@ -81,15 +81,24 @@ static bool has_same_values(const SqlQuery& a, const SqlQuery& b, size_t column)
 static void say_plainly(const SqlExpression& value, std::string_view worded, SqlEdits* edits) {
   if (worded == value.text) return;
   if (is_same_word(value.text, "CURRENT_TIMESTAMP"))
-    return edits->replace(value.text, "strftime('%Y-%m-%d %H:%M:%f', 'now')");
+    return edits->replace(value.text, kMomentOfDate + std::string("'now')"));
   for (Tokens token(worded); token && value.kind == Kind::kText; token.next())
     if ((*token).starts_with('\'')) return edits->replace(value.text, std::string(*token));
 }
 
 std::string with_named_values_kept(Session& s, const WordedText& text, const SqlStatement& worded) {
   const SqlStatement& statement = text.tree();
-  if (statement.verb() != "INSERT" && statement.verb() != "UPDATE") return {};
+  const bool writes = statement.verb() == "INSERT" || statement.verb() == "UPDATE";
+  if (!writes || !statement.is_whole() || !worded.is_whole()) return {};
   SqlEdits edits(text.sql());
+  const auto name_value = [&](const SqlExpression& value, const SqlExpression& instead,
+                              std::string_view column) {
+    if (value.text == instead.text) return;
+    const std::string name(column);
+    edits.surround(value.text, "(SELECT " + name + " FROM (SELECT ",
+                   " AS " + name + ") AS " + std::string(kGiven) + ")");
+    say_plainly(value, instead.text, &edits);
+  };
   const auto name_rows = [&](const SqlQuery& rows, const SqlQuery& instead, const auto& columns) {
     std::string names, nothing;
     bool fits = true;
@@ -101,22 +110,19 @@ std::string with_named_values_kept(Session& s, const WordedText& text, const Sql
       add_to(nothing, "NULL AS " + name);
     }
     if (fits) return;
+    // Each row of VALUES meets its columns, and not the others.
+    const bool are_apart = rows.selects[0]->is_row;
+    for (size_t i = 0; i < rows.selects.size() && !has_star(rows); ++i)
+      for (size_t j = 0; j < std::min(columns.size(), rows.selects[i]->items.size()); ++j) {
+        const SqlExpression &value = rows.selects[i]->items[j].value,
+                            &other = instead.selects[i]->items[j].value;
+        are_apart ? name_value(value, other, columns[j]) : say_plainly(value, other.text, &edits);
+      }
+    if (are_apart) return;
     edits.surround(
         rows.text,
         "SELECT " + names + " FROM (SELECT " + nothing + " WHERE false UNION ALL SELECT * FROM (",
         ")) AS " + std::string(kGiven) + " WHERE true");
-    for (size_t i = 0; i < rows.selects.size() && !has_star(rows); ++i)
-      for (size_t j = 0; j < rows.selects[i]->items.size(); ++j)
-        say_plainly(rows.selects[i]->items[j].value, instead.selects[i]->items[j].value.text,
-                    &edits);
-  };
-  const auto name_value = [&](const SqlExpression& value, const SqlExpression& instead,
-                              std::string_view column) {
-    if (value.text == instead.text) return;
-    const std::string name(column);
-    edits.surround(value.text, "(SELECT " + name + " FROM (SELECT ",
-                   " AS " + name + ") AS " + std::string(kGiven) + ")");
-    say_plainly(value, instead.text, &edits);
   };
   if (statement.source()) {
     if (statement.columns().empty())
@@ -143,25 +149,36 @@ bool is_given(const SqlExpression& value) {
          value.scope->tables[0].alias == kGiven;
 }
 
-// What stands within such names, or empty.
-static std::string_view given_in(const SqlQuery& rows) {
-  const SqlSelect& named = *rows.selects[0];
-  if (named.tables.size() != 1 || named.tables[0].alias != kGiven) return {};
-  const auto& given = named.tables[0].query->selects;
-  return given.size() == 1 ? given[0]->items[0].value.text : given[1]->tables[0].query->text;
+const SqlExpression* given_by(const SqlExpression& value) {
+  if (value.kind != Kind::kSelect) return nullptr;
+  const auto& items = value.query->selects[0]->items;
+  return items.size() == 1 && is_given(items[0].value) ? &items[0].value : nullptr;
 }
 
 std::string without_named_values(const SqlStatement& statement, std::string_view sql) {
+  if (!statement.is_whole()) return {};
   SqlEdits edits(sql);
-  const auto take_off = [&](std::string_view part, const SqlQuery* rows) {
-    const std::string_view given = rows ? given_in(*rows) : std::string_view();
-    if (!given.empty()) edits.rewrite(part, given, "", "");
+  const auto given = [](const SqlQuery& rows) -> const SqlQuery* {
+    const auto& tables = rows.selects[0]->tables;
+    return tables.size() == 1 && tables[0].alias == kGiven ? tables[0].query.get() : nullptr;
   };
-  take_off(statement.source() ? statement.source()->text : "", statement.source());
+  const auto free_value = [&](const SqlExpression& value) {
+    const SqlQuery* within = value.kind == Kind::kSelect ? given(*value.query) : nullptr;
+    if (within) edits.rewrite(value.text, within->selects[0]->items[0].value.text, "", "");
+  };
+  const auto free_rows = [&](const SqlQuery& rows) {
+    if (const SqlQuery* within = given(rows))
+      return edits.rewrite(rows.text, within->selects[1]->tables[0].query->text, "", "");
+    for (const auto& select : rows.selects)
+      for (const SqlSelect::Item& item : select->items) free_value(item.value);
+  };
+  if (statement.source()) free_rows(*statement.source());
   for (const SqlStatement::Set& set : statement.sets()) {
-    const bool has_rows = set.columns.size() > 1 && set.value.query;
-    take_off(has_rows ? set.value.query->text : set.value.text, set.value.query.get());
-    for (const SqlExpression& part : set.value.parts) take_off(part.text, part.query.get());
+    if (set.columns.size() == 1)
+      free_value(set.value);
+    else if (set.value.kind == Kind::kSelect)
+      free_rows(*set.value.query);
+    for (const SqlExpression& part : set.value.parts) free_value(part);
   }
   return edits.empty() ? "" : edits.text();
 }

@@ -29,14 +29,15 @@ std::string with_named_values(Session& s, const WordedText& text);
 //
 //   INSERT INTO log (n) SELECT n FROM (SELECT NULL AS n WHERE false UNION ALL SELECT * FROM
 //     (SELECT count(*) + 1 FROM visits)) AS kob_given WHERE true
-//   UPDATE log SET n = (SELECT n FROM (SELECT new.n / 2 AS n) AS kob_given)
+//   INSERT INTO log (n) VALUES ((SELECT n FROM (SELECT new.n / 2 AS n) AS kob_given))
 //
 // So what is written fits its column behind the client's own words, which stay: the table may get
 // other types. `worded` is the statement without names; what it leaves alone needs none, and is
 // "(n)" among others that do.
 std::string with_named_values_kept(Session& s, const WordedText& text, const SqlStatement& worded);
-// Is it such a name?
+// Is it such a name? And which one is the value of a sub-select? Null for any other.
 bool is_given(const SqlExpression& value);
+const SqlExpression* given_by(const SqlExpression& value);
 // The client's words again; empty where there are no such names.
 std::string without_named_values(const SqlStatement& statement, std::string_view sql);
 

@@ -19,7 +19,8 @@ std::string written_types(Session& s, std::string_view trigger) {
   for (const DefinedExpression& e : defined_expressions(trigger)) {
     if (e.kind != DefinedExpression::kStatement) continue;
     const SqlStatement statement(e.text, e.rows);
-    if (statement.verb() != "INSERT" && statement.verb() != "UPDATE") continue;
+    const bool writes = statement.verb() == "INSERT" || statement.verb() == "UPDATE";
+    if (!writes || !statement.is_whole()) continue;
     const FoundTable table = name_of(statement.query().selects[0]->tables[0]);
     for (const DeclaredColumn& column : declared_columns(s, table))
       types += column.declaration + ",";

@@ -28,6 +28,8 @@ std::vector<Dated> DatedStatement::held_by(const std::vector<std::string_view>& 
 }
 
 void DatedStatement::write_value(const SqlExpression& value, Dated column) {
+  if (const SqlExpression* name = is_kept_ ? given_by(value) : nullptr)
+    return convert_value(*name, column);
   const bool is_refused = bool{wording_.refused};
   convert_value(value, column);
   if (!is_refused && wording_.refused) doubt_markers(value);
@@ -116,11 +118,10 @@ void DatedStatement::write() {
   if (!writes_rows) return;
   for (const SqlStatement::Set& set : statement_.sets()) {
     const std::vector<Dated> columns = held_by(set.columns);
-    const bool is_select = set.value.kind == Kind::kSelect;
-    if (is_select && (columns.size() > 1 || is_kept_)) {
-      write_rows(*set.value.query, columns);
-    } else if (columns.size() == 1) {
+    if (columns.size() == 1) {
       write_value(set.value, columns[0]);
+    } else if (set.value.kind == Kind::kSelect) {
+      write_rows(*set.value.query, columns);
     } else {
       for (size_t i = 0; i < std::min(columns.size(), set.value.parts.size()); ++i)
         write_value(set.value.parts[i], columns[i]);
