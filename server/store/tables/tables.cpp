@@ -167,8 +167,8 @@ void create_table(Session& s) {
   if (!status && exists(s, table)) status = GXE_TABLE_EXISTS;
   if (!status)
     status = s.whole([&] {
-      const int32_t made =
-          s.run(("CREATE TABLE " + quoted_table(table) + " (" + sql + ")").c_str());
+      const std::string create = "CREATE TABLE " + quoted_table(table) + " (" + sql + ")";
+      const int32_t made = run_change(s, [&] { return s.run(create.c_str()); });
       return made ? made : note_digits(s, table, {columns, static_cast<size_t>(count)});
     });
   s.answer(status);

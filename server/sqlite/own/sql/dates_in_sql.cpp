@@ -15,6 +15,7 @@
 #include "own/sql/named_columns.h"
 #include "own/sql/numbers_beside_texts.h"
 #include "own/sql/plain_statements.h"
+#include "own/sql/renewed_triggers.h"
 #include "own/sql/shapes_in_sql.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
@@ -86,6 +87,30 @@ std::string table_of_two_files(Session& s, std::string_view sql) {
   return {};
 }
 
+// `named`: the same statement with names for its values.
+Wording word_kept(Session& s, std::string_view statement, const std::vector<FoundTable>& tables,
+                  std::string_view rows_around = {}, std::string named = {}) {
+  WordedText text(statement, rows_around);
+  text.take(std::move(named));
+  text.take(with_joined_columns(s, text));
+  text.take(with_compared_columns(s, text));
+  text.take(with_fractions_kept(s, text));
+  text.take(with_numbers_beside_texts(s, text));
+  Wording wording = DatedStatement(s, text, tables, DatedStatement::For::kKeeping).word();
+  text.complete(&wording);
+  return wording;
+}
+
+Wording word_trigger_statement(Session& s, std::string_view statement, std::string_view rows_around,
+                               const std::vector<FoundTable>& tables) {
+  Wording wording = word_kept(s, statement, tables, rows_around);
+  if (wording.refused) return wording;
+  const WordedText text(statement, rows_around);
+  const SqlStatement worded(wording.sql.empty() ? statement : wording.sql, rows_around);
+  std::string named = with_named_values_kept(s, text, worded);
+  return named.empty() ? wording : word_kept(s, statement, tables, rows_around, std::move(named));
+}
+
 // A trigger, an index, a table or a column with conditions on dates.
 Wording wording_of_definition(Session& s, std::string_view sql) {
   Wording refusal;
@@ -95,23 +120,23 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
   if (const std::string name = table_of_two_files(s, sql); s.dates->is_clients && !name.empty())
     refusal.refused = {kWrongSql, from_utf8("both files have a table " + name +
                                             ": open the other one by itself to define that")};
-  if (refusal.refused) return refusal;
+  // The server puts triggers back in the words that they have.
+  if (refusal.refused || (!s.dates->is_clients && makes_trigger(sql))) return refusal;
   std::optional<std::vector<FoundTable>> tables;  // looked for when there is an expression
-  return word_definition(sql, [&](const DefinedExpression& e, std::string_view statement) {
-    if (e.kind == DefinedExpression::kKey) return word_key(s, e);
-    if (e.kind != DefinedExpression::kDefault) {
-      if (!tables) tables = tables_in(s, sql);
-      const bool is_statement = e.kind == DefinedExpression::kStatement;
-      const std::string_view rows = is_statement ? std::string_view(e.rows) : "";
-      WordedText text(statement, rows);
-      text.take(with_fractions_kept(s, text));
-      text.take(with_numbers_beside_texts(s, text));
-      Wording wording = DatedStatement(s, text, *tables, DatedStatement::For::kKeeping).word();
-      text.complete(&wording);
-      return wording;
-    }
-    return word_default(e.rows, e.text);
-  });
+  Wording wording =
+      word_definition(sql, [&](const DefinedExpression& e, std::string_view statement) {
+        if (e.kind == DefinedExpression::kKey) return word_key(s, e);
+        if (e.kind != DefinedExpression::kDefault) {
+          if (!tables) tables = tables_in(s, sql);
+          return e.kind == DefinedExpression::kStatement
+                     ? word_trigger_statement(s, statement, e.rows, *tables)
+                     : word_kept(s, statement, *tables);
+        }
+        return word_default(e.rows, e.text);
+      });
+  if (makes_trigger(sql) && !wording.refused)
+    wording.sql = with_mark(wording.sql.empty() ? sql : wording.sql);
+  return wording;
 }
 
 // For "a.day = b.seen" SQLite makes an index by itself, but not for a CASE around these, where

@@ -40,10 +40,11 @@ void DatedStatement::wrap_kept(const SqlExpression& e, Dated to, Use what) {
     if (what == Use::kWriting) or_refuse(kUuidOfText, "a text that is no UUID");
     return;
   }
-  if (to.is_moment() && what == Use::kWriting)  // which keeps its zone
-    return or_refuse(std::string("CASE WHEN julianday(kob_v) IS NOT NULL THEN ") +
-                         (to.size == kInUtc ? kMomentOfDate : "(") + "kob_v) END",
-                     "a text that is no date");
+  if (to.is_moment() && what == Use::kWriting)
+    return or_refuse(std::string("CASE WHEN julianday(kob_v) IS NULL THEN NULL ") +
+                         (to.size == kInUtc ? "" : "WHEN typeof(kob_v) = 'text' THEN kob_v ") +
+                         "ELSE " + kMomentOfDate + "kob_v) END",
+                     "a text that is no date");  // a text keeps its zone
   const std::string words = to.size == GX_SIZE_TIME_ONLY
                                 ? "julianday('1899-12-30 ' || strftime('%H:%M:%f', kob_v))"
                             : to.size == GX_SIZE_DATE_ONLY ? "julianday(date(kob_v))"
@@ -75,6 +76,12 @@ void DatedStatement::write_number_kept(const SqlExpression& value, const NumberT
       words += "WHEN " + number + " NOT BETWEEN " + std::to_string(all.least) + " AND " +
                std::to_string(all.most) +
                " THEN RAISE(ABORT, 'a number that is too large for its column: declare bigint') ";
+    const int32_t given = types_.of(value).kob_type;
+    const bool is_double = given == GX_FLOAT64_TYPE || given == GX_FLOAT32_TYPE;
+    if (is_double && !is_decimal(value))  // of which PostgreSQL rounds 2.5 to 2
+      words +=
+          "WHEN kob_v - CAST(kob_v AS integer) IN (0.5, -0.5) THEN CAST(2 * round(kob_v / 2) AS "
+          "integer) ";
     words += "WHEN typeof(kob_v) = 'real' THEN CAST(round(kob_v) AS integer) ";
   }
   put_around(value, words + "ELSE kob_v END");

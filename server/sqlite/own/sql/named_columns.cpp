@@ -10,6 +10,7 @@
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
 #include "own/sql/worded_text.h"
+#include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
 
@@ -31,12 +32,22 @@ static bool compares_rows(const SqlQuery& rows) {
          });
 }
 
+// Of the table that a statement writes.
+static std::vector<std::string> names_of_all_columns(Session& s, const SqlStatement& statement) {
+  std::vector<std::string> names;
+  for (const auto& column : written_columns(s, name_of(statement.query().selects[0]->tables[0])))
+    names.push_back(quoted(from_utf8(column.name)));
+  return names;
+}
+
+constexpr std::string_view kGiven = "kob_given";
+
 std::string with_named_values(Session& s, const WordedText& text) {
   if (!has_letters_of(text.sql(), "select")) return {};
   const SqlStatement& statement = text.tree();
   if (statement.verb() != "INSERT" && statement.verb() != "UPDATE") return {};
   SqlEdits edits(text.sql());
-  const auto name_columns = [&](const SqlQuery& rows, const std::vector<std::string_view>& names) {
+  const auto name_columns = [&](const SqlQuery& rows, const auto& names) {
     if (!has_star(rows) && !compares_rows(rows)) return;
     std::string all;
     for (const std::string_view name : names) add_to(all, name);
@@ -44,18 +55,131 @@ std::string with_named_values(Session& s, const WordedText& text) {
                    ") SELECT " + all + " FROM kob_given WHERE true");
   };
   if (statement.source()) {
-    std::vector<std::string_view> names = statement.columns();
-    std::vector<std::string> quoted_names;  // of all columns, where the text has none
-    if (names.empty())
-      for (const auto& column :
-           written_columns(s, name_of(statement.query().selects[0]->tables[0])))
-        quoted_names.push_back(quoted(from_utf8(column.name)));
-    names.insert(names.end(), quoted_names.begin(), quoted_names.end());
-    name_columns(*statement.source(), names);
+    if (statement.columns().empty())
+      name_columns(*statement.source(), names_of_all_columns(s, statement));
+    else
+      name_columns(*statement.source(), statement.columns());
   }
   for (const SqlStatement::Set& set : statement.sets())
     if (set.value.kind == Kind::kSelect && (set.columns.size() > 1 || has_star(*set.value.query)))
       name_columns(*set.value.query, set.columns);
+  return edits.empty() ? "" : edits.text();
+}
+
+// --- Triggers -----------------------------------------------------------------------------------
+
+// Has a column the same words in all rows?
+static bool has_same_values(const SqlQuery& a, const SqlQuery& b, size_t column) {
+  return std::ranges::equal(a.selects, b.selects, [&](const auto& one, const auto& other) {
+    return column >= one->items.size() ||
+           one->items[column].value.text == other->items[column].value.text;
+  });
+}
+
+// Dates have more forms than SQLite reads, and its CURRENT_TIMESTAMP has no milliseconds. `worded`:
+// what the value becomes without a name.
+static void say_plainly(const SqlExpression& value, std::string_view worded, SqlEdits* edits) {
+  if (worded == value.text) return;
+  if (is_same_word(value.text, "CURRENT_TIMESTAMP"))
+    return edits->replace(value.text, kMomentOfDate + std::string("'now')"));
+  for (Tokens token(worded); token && value.kind == Kind::kText; token.next())
+    if ((*token).starts_with('\'')) return edits->replace(value.text, std::string(*token));
+}
+
+std::string with_named_values_kept(Session& s, const WordedText& text, const SqlStatement& worded) {
+  const SqlStatement& statement = text.tree();
+  const bool writes = statement.verb() == "INSERT" || statement.verb() == "UPDATE";
+  if (!writes || !statement.is_whole() || !worded.is_whole()) return {};
+  SqlEdits edits(text.sql());
+  const auto name_value = [&](const SqlExpression& value, const SqlExpression& instead,
+                              std::string_view column) {
+    if (value.text == instead.text) return;
+    const std::string name(column);
+    edits.surround(value.text, "(SELECT " + name + " FROM (SELECT ",
+                   " AS " + name + ") AS " + std::string(kGiven) + ")");
+    say_plainly(value, instead.text, &edits);
+  };
+  const auto name_rows = [&](const SqlQuery& rows, const SqlQuery& instead, const auto& columns) {
+    std::string names, nothing;
+    bool fits = true;
+    for (size_t i = 0; i < columns.size(); ++i) {
+      const std::string name(columns[i]);
+      const bool is_sure = !has_star(rows) && has_same_values(rows, instead, i);
+      fits &= is_sure;
+      add_to(names, is_sure ? "(" + name + ")" : name);
+      add_to(nothing, "NULL AS " + name);
+    }
+    if (fits) return;
+    // Each row of VALUES meets its columns, and not the others.
+    const bool are_apart = rows.selects[0]->is_row;
+    for (size_t i = 0; i < rows.selects.size() && !has_star(rows); ++i)
+      for (size_t j = 0; j < std::min(columns.size(), rows.selects[i]->items.size()); ++j) {
+        const SqlExpression &value = rows.selects[i]->items[j].value,
+                            &other = instead.selects[i]->items[j].value;
+        are_apart ? name_value(value, other, columns[j]) : say_plainly(value, other.text, &edits);
+      }
+    if (are_apart) return;
+    edits.surround(
+        rows.text,
+        "SELECT " + names + " FROM (SELECT " + nothing + " WHERE false UNION ALL SELECT * FROM (",
+        ")) AS " + std::string(kGiven) + " WHERE true");
+  };
+  if (statement.source()) {
+    if (statement.columns().empty())
+      name_rows(*statement.source(), *worded.source(), names_of_all_columns(s, statement));
+    else
+      name_rows(*statement.source(), *worded.source(), statement.columns());
+  }
+  for (size_t i = 0; i < statement.sets().size(); ++i) {
+    const auto& [columns, value] = statement.sets()[i];
+    const SqlExpression& instead = worded.sets()[i].value;
+    if (columns.size() == 1)
+      name_value(value, instead, columns[0]);
+    else if (value.kind == Kind::kSelect)
+      name_rows(*value.query, *instead.query, columns);
+    else
+      for (size_t j = 0; j < std::min(columns.size(), value.parts.size()); ++j)
+        name_value(value.parts[j], instead.parts[j], columns[j]);
+  }
+  return edits.empty() ? "" : edits.text();
+}
+
+bool is_given(const SqlExpression& value) {
+  return value.kind == Kind::kName && value.scope && value.scope->tables.size() == 1 &&
+         value.scope->tables[0].alias == kGiven;
+}
+
+const SqlExpression* given_by(const SqlExpression& value) {
+  if (value.kind != Kind::kSelect) return nullptr;
+  const auto& items = value.query->selects[0]->items;
+  return items.size() == 1 && is_given(items[0].value) ? &items[0].value : nullptr;
+}
+
+std::string without_named_values(const SqlStatement& statement, std::string_view sql) {
+  if (!statement.is_whole()) return {};
+  SqlEdits edits(sql);
+  const auto given = [](const SqlQuery& rows) -> const SqlQuery* {
+    const auto& tables = rows.selects[0]->tables;
+    return tables.size() == 1 && tables[0].alias == kGiven ? tables[0].query.get() : nullptr;
+  };
+  const auto free_value = [&](const SqlExpression& value) {
+    const SqlQuery* within = value.kind == Kind::kSelect ? given(*value.query) : nullptr;
+    if (within) edits.rewrite(value.text, within->selects[0]->items[0].value.text, "", "");
+  };
+  const auto free_rows = [&](const SqlQuery& rows) {
+    if (const SqlQuery* within = given(rows))
+      return edits.rewrite(rows.text, within->selects[1]->tables[0].query->text, "", "");
+    for (const auto& select : rows.selects)
+      for (const SqlSelect::Item& item : select->items) free_value(item.value);
+  };
+  if (statement.source()) free_rows(*statement.source());
+  for (const SqlStatement::Set& set : statement.sets()) {
+    if (set.columns.size() == 1)
+      free_value(set.value);
+    else if (set.value.kind == Kind::kSelect)
+      free_rows(*set.value.query);
+    for (const SqlExpression& part : set.value.parts) free_value(part);
+  }
   return edits.empty() ? "" : edits.text();
 }
 

@@ -242,6 +242,14 @@ bool has_word(std::string_view sql, std::string_view word) {
   return false;
 }
 
+bool makes_trigger(std::string_view sql) {
+  Tokens token(sql);
+  if (!token.is("CREATE")) return false;
+  token.next();
+  skip_words(&token, {"TEMP", "TEMPORARY"});
+  return token.is("TRIGGER");
+}
+
 std::vector<DefinedExpression> defined_expressions(std::string_view sql) {
   Tokens token(sql);
   if (token.is("ALTER")) return of_columns(defined_table(sql));

@@ -43,6 +43,8 @@ DefinedTable defined_table(std::string_view sql);
 // Does a text say this word, outside of parentheses?
 bool has_word(std::string_view sql, std::string_view word);
 
+bool makes_trigger(std::string_view sql);
+
 // Nothing for any other statement, nor for what the server defines ("kob_..."): that has numbers.
 std::vector<DefinedExpression> defined_expressions(std::string_view sql);
 

@@ -28,12 +28,19 @@ std::vector<Dated> DatedStatement::held_by(const std::vector<std::string_view>& 
 }
 
 void DatedStatement::write_value(const SqlExpression& value, Dated column) {
+  if (const SqlExpression* name = is_kept_ ? given_by(value) : nullptr)
+    return convert_value(*name, column);
   const bool is_refused = bool{wording_.refused};
   convert_value(value, column);
   if (!is_refused && wording_.refused) doubt_markers(value);
 }
 
 void DatedStatement::convert_value(const SqlExpression& value, Dated column) {
+  if (is_kept_ && is_given(value)) {
+    if (value.text.starts_with('(')) return;
+    // Behind the name may be a sum, or texts of which one is no date.
+    if (is_date(column.type) || column.is_uuid()) return wrap(value, column, Use::kWriting);
+  }
   if (column.type == GX_DATE_TYPE || column.is_uuid()) return convert(value, column, Use::kWriting);
   if (has_letters(column.type)) return write_text(value, column.size);
   if (column.type == GX_RASTER_TYPE) return refuse_image(value);
@@ -126,7 +133,7 @@ void DatedStatement::write() {
 
 // Rows of a query, or VALUES.
 void DatedStatement::write_rows(const SqlQuery& rows, const std::vector<Dated>& columns) {
-  if (has_star(rows)) return;  // only in a trigger, which has no WITH
+  if (has_star(rows)) return;  // only in a trigger, until it has names for them
   for (const auto& select : rows.selects)
     for (size_t i = 0; i < std::min(columns.size(), select->items.size()); ++i)
       write_value(select->items[i].value, columns[i]);

@@ -13,6 +13,7 @@
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/streams.h"
+#include "server/store/tables/schema_changes.h"
 
 namespace kob::store {
 namespace {
@@ -150,7 +151,7 @@ std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
     return has_layers ? forget_maker(s, name) : status;
   };
   // A file that can only be read takes temporary tables.
-  return table->is_in_store ? s.alone(make) : s.whole(make, "BEGIN");
+  return table->is_in_store ? s.alone([&] { return run_change(s, make); }) : s.whole(make, "BEGIN");
 }
 
 }  // namespace kob::store

@@ -8,6 +8,8 @@
 #include "own/database/stored_sql.h"
 #include "own/session/catalogue.h"
 #include "own/sql/known_tables.h"
+#include "own/sql/renewed_triggers.h"
+#include "own/sql/sql_definitions.h"
 #include "own/sql/sql_tree.h"
 #include "own/tables/fulltext.h"
 #include "own/tables/others_catalogues.h"
@@ -358,6 +360,14 @@ int32_t check_references(Session& s, std::u16string_view dropped) {
   return check_references(s, "main", to_utf8(dropped));
 }
 
+// Into which triggers may write. Not of a query, and not for this connection alone.
+static bool makes_table(std::string_view sql) {
+  if (!is_same_word(sql.substr(0, 6), "CREATE")) return false;
+  const DefinedTable table = defined_table(sql);
+  return !table.columns.empty() && !table.is_temporary &&
+         (table.schema.empty() || is_same_word(table.schema, "main"));
+}
+
 bool changes_schema(std::string_view sql) {
   for (;;) {
     sql.remove_prefix(std::min(sql.find_first_not_of(" \t\r\n\f;"), sql.size()));
@@ -367,7 +377,8 @@ bool changes_schema(std::string_view sql) {
     if (end == sql.npos) return false;
     sql.remove_prefix(end + (is_line ? 1 : 2));
   }
-  return is_same_word(sql.substr(0, 5), "ALTER") || is_same_word(sql.substr(0, 4), "DROP");
+  return is_same_word(sql.substr(0, 5), "ALTER") || is_same_word(sql.substr(0, 4), "DROP") ||
+         makes_table(sql);
 }
 
 int32_t past_refusals(Session& s, const std::function<int32_t()>& change) {
@@ -378,13 +389,16 @@ int32_t past_refusals(Session& s, const std::function<int32_t()>& change) {
 // values.
 int32_t run_change(Session& s, const std::function<int32_t()>& change) {
   const OthersNames named(s);
+  const WritingTriggers writing(s);
   const std::vector<Trigger> triggers = upserting_triggers(s);
   int32_t status = past_refusals(s, change);
   if (!status) status = restore_excluded(s, triggers);
+  if (!status) status = writing.follow();
   return status ? status : named.follow(s);
 }
 
 int32_t change_schema(Session& s, const std::function<int32_t()>& change, std::string_view sql) {
+  if (Tokens(sql).is("CREATE")) return s.whole([&] { return run_change(s, change); });
   return s.alone([&] {
     if (int32_t refused = check_dropped_table(s, sql)) return refused;
     const std::vector<Known> tables = known_tables(s), all = all_tables(s);
