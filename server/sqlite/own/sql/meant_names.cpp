@@ -18,7 +18,17 @@ namespace {
 
 using Kind = SqlExpression::Kind;
 
+std::string_view without_quotes(std::string_view word) {
+  return word.starts_with('"') && word.size() > 1 ? word.substr(1, word.size() - 2) : word;
+}
+
 // --- Tables -------------------------------------------------------------------------------------
+
+bool says(std::string_view name, std::string_view sql) {
+  for (Tokens token(sql); token; token.next())
+    if (is_same_word(without_quotes(*token), without_quotes(name))) return true;
+  return false;
+}
 
 // Does a part of a WITH name itself, or one behind it? Looked for without taking the text apart.
 bool names_later_ones(std::string_view sql, Tokens part) {
@@ -27,13 +37,13 @@ bool names_later_ones(std::string_view sql, Tokens part) {
   if (part.is("RECURSIVE")) return false;
   while (part) {
     const size_t begin = part.begin();
-    const std::string name = unquoted(*part);
+    const std::string_view name = *part;
     while (part && !part.is("AS")) part.skip();
     while (part && *part != "(") part.next();
     const size_t query = part.begin();
     part.skip();
-    if (has_letters_of(sql.substr(first, begin - first), name) ||
-        has_letters_of(sql.substr(query, part.begin() - query), name))
+    if (says(name, sql.substr(first, begin - first)) ||
+        says(name, sql.substr(query, part.begin() - query)))
       return true;
     if (*part != ",") break;
     part.next();
@@ -43,9 +53,13 @@ bool names_later_ones(std::string_view sql, Tokens part) {
 
 bool may_mean_others(std::string_view sql) {
   if (!has_letters_of(sql, "with")) return false;
+  bool has_with = false;
   for (Tokens token(sql); token; token.next()) {
     const bool writes = token.is("INSERT") || token.is("UPDATE") || token.is("DELETE");
-    if (writes || (token.is("WITH") && names_later_ones(sql, token))) return true;
+    if (writes && has_with) return true;
+    if (!token.is("WITH")) continue;
+    if (names_later_ones(sql, token)) return true;
+    has_with = true;
   }
   return false;
 }
@@ -94,20 +108,18 @@ bool gives_names(Tokens item) {
   return false;
 }
 
+bool has_sub_select(std::string_view sql) {
+  for (size_t at = sql.find('('); at != sql.npos; at = sql.find('(', at + 1))
+    if (const Tokens first(sql.substr(at + 1)); first.is("SELECT") || first.is("WITH")) return true;
+  return false;
+}
+
 // Looked for in each statement, so that this takes nothing apart.
 bool may_hide_columns(std::string_view sql) {
-  if (sql.find('(') == sql.npos || !has_letters_of(sql, "select")) return false;
-  bool has_sub_select = false, may_hide = false, is_open = false;
-  const size_t first = Tokens(sql).begin();
-  for (Tokens token(sql); token; token.next()) {
-    const bool is_select = token.is("SELECT");
-    has_sub_select |= is_open && (is_select || token.is("WITH"));
-    may_hide |= is_select
-                    ? token.begin() != first && gives_names(token)
-                    : is_row_id(*token) || ((*token)[0] == '"' && is_row_id(unquoted(*token)));
-    if (has_sub_select && may_hide) return true;
-    is_open = *token == "(";
-  }
+  if (!has_sub_select(sql)) return false;
+  Tokens token(sql);
+  for (token.next(); token; token.next())
+    if (token.is("SELECT") ? gives_names(token) : is_row_id(without_quotes(*token))) return true;
   return false;
 }
 
@@ -120,7 +132,9 @@ bool may_group_by_given_name(std::string_view sql) {
   for (Tokens token(sql); token; token.next()) {
     const bool is_quoted = (*token)[0] == '"',
                is_term = before == "," || is_same_word(before, "BY");
-    if (is_quoted && groups && is_term && std::ranges::count(given, *token)) return true;
+    if (is_quoted && groups && is_term && std::ranges::count(given, *token) &&
+        *Tokens(sql.substr(token.end())) != ".")
+      return true;
     if (is_quoted && !is_term && before != ".") given.push_back(*token);
     groups |= token.is("GROUP");
     before = *token;
