@@ -10,6 +10,7 @@
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
 #include "own/sql/worded_text.h"
+#include "server/store/database/numbers.h"
 
 namespace kob::store {
 namespace {
@@ -21,15 +22,16 @@ class ReturnedTypes {
   ReturnedTypes(Session& s, const WordedText& text)
       : statement_(text.tree()),
         rows_(*statement_.query().selects[0]),
+        s_(s),
         owners_(s, text),
-        columns_(declared_columns(s, name_of(rows_.tables[0]), true)),
         edits_(text.sql()) {}
 
   std::string text() {
-    for (const SqlSelect::Item& item : rows_.items) {
-      if (item.value.kind == Kind::kStar) give_all(item.value);
-      if (item.value.kind == Kind::kName) give(item.value);
-    }
+    if (makes_fractions())
+      for (const SqlSelect::Item& item : rows_.items) {
+        if (item.value.kind == Kind::kStar) give_all(item.value);
+        if (item.value.kind == Kind::kName) give(item.value);
+      }
     visit(statement_, [&](const SqlExpression& e) {
       if (e.kind == Kind::kName && is_computed_with(e)) restore_type(e);
     });
@@ -46,23 +48,22 @@ class ReturnedTypes {
     return "ifnull(" + std::string(name) + ", NULL)";
   }
 
-  // Does SQLite make whole numbers fractions, as it does in the first column?
-  bool loses_digits(const DeclaredColumn& column) const {
-    const std::string_view first = columns_.front().declaration;
-    return is_number(column) && (has_letters_of(first, "real") || has_letters_of(first, "floa") ||
-                                 has_letters_of(first, "doub"));
+  // Of whole numbers, as it is right in the first column.
+  bool makes_fractions() {
+    const auto& columns = written_columns(s_, name_of(rows_.tables[0]));
+    return !columns.empty() &&
+           (is_date(columns[0].kob_type) ||
+            (holds_numbers(columns[0].kob_type) && !holds_whole_numbers(columns[0].kob_type)));
   }
   void give(const SqlExpression& name) {
     const DeclaredColumn* column = find(name);
-    if (column && loses_digits(*column)) edits_.replace(name.word, without_type(name.word));
+    if (column && is_number(*column)) edits_.replace(name.word, without_type(name.word));
   }
   void give_all(const SqlExpression& star) {
-    if (std::ranges::none_of(columns_, [&](const auto& column) { return loses_digits(column); }))
-      return;
     std::string all;
-    for (const DeclaredColumn& column : columns_) {
+    for (const DeclaredColumn& column : columns()) {
       const std::string name = quoted(from_utf8(column.name));
-      add_to(all, loses_digits(column) ? without_type(name) + " AS " + name : name);
+      add_to(all, is_number(column) ? without_type(name) + " AS " + name : name);
     }
     edits_.replace(star.text, all);
   }
@@ -85,12 +86,16 @@ class ReturnedTypes {
                                                  std::string(type) + ")");
   }
 
+  const std::vector<DeclaredColumn>& columns() {
+    if (columns_.empty()) columns_ = declared_columns(s_, name_of(rows_.tables[0]), true);
+    return columns_;
+  }
   // The column of the row that is written, or null for another name.
   const DeclaredColumn* find(const SqlExpression& name) {
     const SqlSelect* select = name.scope;
     while (select && select != &rows_ && owners_.in(*select, name.word).empty())
       select = around(*select);
-    const auto found = std::ranges::find_if(columns_, [&](const DeclaredColumn& column) {
+    const auto found = std::ranges::find_if(columns(), [&](const DeclaredColumn& column) {
       return is_same_word(column.name, unquoted(column_in(name.word)));
     });
     return select == &rows_ && found != columns_.end() ? &*found : nullptr;
@@ -98,8 +103,9 @@ class ReturnedTypes {
 
   const SqlStatement& statement_;
   const SqlSelect& rows_;
+  Session& s_;
   ColumnOwners owners_;
-  const std::vector<DeclaredColumn> columns_;
+  std::vector<DeclaredColumn> columns_;
   SqlEdits edits_;
 };
 

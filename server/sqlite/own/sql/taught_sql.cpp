@@ -1,5 +1,7 @@
 #include "own/sql/taught_sql.h"
 
+#include <functional>
+
 #include "own/database/dates.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
@@ -31,13 +33,18 @@ void avoid_faults(Session& s, const Prepared& statement, Wording* wording) {
   if (text.sql().data() != given.data()) wording->sql = std::string(text.sql());
 }
 
-// Whoever doesn't know the types of a statement can't tell what it means.
-Wording wording_unless_failed(Session& s, const Prepared& statement) {
+// Whoever doesn't know the tables and types of a statement can't tell what it means.
+Wording unless_failed(Session& s, const std::function<Wording()>& word) {
   const bool had_failed = s.database.has_failure();
-  Wording wording = wording_of(s, statement);
-  if (!wording.refused && is_clients(s)) avoid_faults(s, statement, &wording);
+  Wording wording = word();
   if (!had_failed && !wording.refused && s.database.has_failure())
     wording.refused = s.database.take_failure();
+  return wording;
+}
+
+Wording wording_of_statement(Session& s, const Prepared& statement) {
+  Wording wording = wording_of(s, statement);
+  if (!wording.refused && is_clients(s)) avoid_faults(s, statement, &wording);
   return wording;
 }
 
@@ -68,10 +75,14 @@ void teach_sql(Session& s) {
   add_number_functions(s.database.get());
   add_uuid_functions(s.database.get());
   s.database.word_statements(
-      {.of_text = [&s](std::string_view sql,
-                       bool is_refused) { return wording_of_text(s, sql, is_refused); },
+      {.of_text =
+           [&s](std::string_view sql, bool is_refused) {
+             return unless_failed(s, [&] { return wording_of_text(s, sql, is_refused); });
+           },
        .of_statement =
-           [&s](const Prepared& statement) { return wording_unless_failed(s, statement); }});
+           [&s](const Prepared& statement) {
+             return unless_failed(s, [&] { return wording_of_statement(s, statement); });
+           }});
 }
 
 }  // namespace kob::store
