@@ -425,6 +425,10 @@ TEST_F(Sql, SeesColumnsAroundSubSelects) {
        "1; 3; "},
   };
   for (const auto& [sql, expected] : kQueries) EXPECT_EQ(rows(sql), expected) << sql;
+  if (kob::test::TestStore::is_sqlite())  // as the rows of a table at a state have them
+    EXPECT_EQ(rows("WITH q AS (SELECT 1 AS id, 9 AS rowid) SELECT id FROM q WHERE id IN (SELECT "
+                   "rowid FROM u)"),
+              "1; ");
   EXPECT_NE(run("SELECT 1 FROM p, p q WHERE EXISTS (SELECT no AS id FROM u WHERE p_id = id)"), 0);
 }
 

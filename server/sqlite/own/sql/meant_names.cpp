@@ -5,6 +5,7 @@
 #include <set>
 #include <vector>
 
+#include "own/database/dialect.h"
 #include "own/sql/column_owners.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_edits.h"
@@ -182,7 +183,13 @@ class MeantColumns {
     bool is_hidden = false;
     for (const SqlSelect* select = e.scope; select; select = around(*select)) {
       const std::vector<const SqlTable*> owners = owners_.in(*select, e.word);
-      if (!owners.empty()) return is_hidden ? write_owners(e, *select, owners) : void();
+      if (!owners.empty()) {
+        // The server's own expressions for the rows of a state have their ids as a column.
+        const bool is_id =
+            is_same_word(name, kRowIdOfOthers) && is_table_expression(*owners[0], select->query);
+        if (is_hidden && !is_id) write_owners(e, *select, owners);
+        return;
+      }
       is_hidden |= select == hiding;
     }
   }
