@@ -394,9 +394,91 @@ TEST_F(Sql, HeedsConditionsAroundOuterJoins) {
   const std::string all =
       "SELECT id AS c FROM p UNION ALL SELECT r.id FROM p l RIGHT JOIN p r ON l.n = r.id";
   EXPECT_EQ(rows("SELECT c FROM (" + all + ") q WHERE c > 2"), "3; 3; ");
+  EXPECT_EQ(rows("SELECT count(*) FROM (SELECT id FROM p WHERE id > 2 UNION ALL SELECT l.id FROM p "
+                 "l RIGHT JOIN p r ON l.n = r.id WHERE r.id < 3) q"),
+            "3; ");
   ASSERT_EQ(run(("CREATE VIEW shown AS " + all).c_str()), 0);
   EXPECT_EQ(run("DELETE FROM p WHERE id IN (SELECT c FROM shown WHERE c = 7)"), 0);
   EXPECT_EQ(number("SELECT count(*) FROM p"), 3);
+}
+
+// SQLite itself finds what the sub-select calls so, or the ids of its rows, and all rows would go.
+TEST_F(Sql, SeesColumnsAroundSubSelects) {
+  ASSERT_EQ(run("CREATE TABLE u (no integer, p_id integer)"), 0);
+  ASSERT_EQ(run("INSERT INTO u VALUES (7, 2), (8, 9)"), 0);
+  ASSERT_EQ(run("CREATE TABLE o (oid integer, n integer)"), 0);
+  ASSERT_EQ(run("INSERT INTO o VALUES (7, 10), (5, 20)"), 0);
+  const struct {
+    const char *sql, *rows;
+  } kQueries[] = {
+      {"SELECT id FROM p WHERE EXISTS (SELECT no AS id FROM u WHERE p_id = id)", "2; "},
+      {"SELECT id FROM p q WHERE EXISTS (SELECT no id FROM u WHERE 10 IN (SELECT n FROM o WHERE "
+       "p_id = id))",
+       "2; "},
+      {"SELECT (SELECT max(no) AS id FROM u WHERE p_id > id) FROM p WHERE id = 3", "8; "},
+      {"SELECT id FROM p JOIN o USING (n) WHERE EXISTS (SELECT no AS n FROM u WHERE n = 20)",
+       "2; "},
+      {"SELECT id FROM p WHERE id IN (SELECT p_id AS id FROM u GROUP BY id)", "2; "},
+      {"SELECT n FROM o WHERE EXISTS (SELECT 1 FROM u WHERE no = oid)", "10; "},
+      {"SELECT n, (SELECT \"oid\" FROM u WHERE p_id = 2) FROM o ORDER BY n", "10 7; 20 5; "},
+      {"DELETE FROM p WHERE NOT EXISTS (SELECT no AS id FROM u WHERE p_id = id) RETURNING id",
+       "1; 3; "},
+  };
+  for (const auto& [sql, expected] : kQueries) EXPECT_EQ(rows(sql), expected) << sql;
+  if (kob::test::TestStore::is_sqlite())  // as the rows of a table at a state have them
+    EXPECT_EQ(rows("WITH q AS (SELECT 1 AS id, 9 AS rowid) SELECT id FROM q WHERE id IN (SELECT "
+                   "rowid FROM u)"),
+              "1; ");
+  EXPECT_NE(run("SELECT 1 FROM p, p q WHERE EXISTS (SELECT no AS id FROM u WHERE p_id = id)"), 0);
+}
+
+// A part of a WITH sees those before it, and none of them is ever written.
+TEST_F(Sql, TellsTablesFromTheirNamesakes) {
+  const struct {
+    const char *sql, *rows;
+  } kStatements[] = {
+      {"WITH a AS (SELECT id FROM p), p AS (SELECT 5 AS id) SELECT count(*), max(p.id) FROM a, p",
+       "3 5; "},
+      {"WITH \"p\" AS (SELECT * FROM \"p\" WHERE n > 10) SELECT id::integer FROM p ORDER BY id",
+       "2; 3; "},
+      {"WITH RECURSIVE p AS (SELECT 1 AS i UNION ALL SELECT i + 1 FROM p WHERE i < 3) SELECT "
+       "sum(i) FROM p",
+       "6; "},
+      {"WITH p AS (SELECT 2 AS id) UPDATE p SET n = (SELECT max(id) FROM p) WHERE id IN (SELECT id "
+       "FROM p) RETURNING id, n",
+       "2 2; "},
+      {"WITH p AS (SELECT 1 AS id) DELETE FROM p WHERE id IN (SELECT id FROM p) RETURNING id",
+       "1; "},
+      {"SELECT id, n FROM p ORDER BY id", "2 2; 3 30; "},
+  };
+  for (const auto& [sql, expected] : kStatements) EXPECT_EQ(rows(sql), expected) << sql;
+}
+
+TEST_F(Sql, GroupsByNamesInQuotes) {
+  EXPECT_EQ(rows("SELECT id % 2 AS \"N\", count(*) FROM p GROUP BY \"N\" ORDER BY 1"),
+            "0 1; 1 2; ");
+  EXPECT_EQ(rows("SELECT n AS \"N\", count(*) FROM p GROUP BY \"n\" ORDER BY 1"),
+            "10 1; 20 1; 30 1; ");
+}
+
+// To SQLite each column there has the type of the first one, and is null when that may be.
+TEST_F(Sql, ReturnsWhatItComputesOfColumns) {
+  ASSERT_EQ(run("CREATE TABLE texts (code varchar(9) PRIMARY KEY, rest numeric(10,2), used date, "
+                "big bigint)"),
+            0);
+  ASSERT_EQ(run("CREATE TABLE days (used date, rest numeric(10,2), code varchar(9), big bigint)"),
+            0);
+  for (const std::string table : {"texts", "days"}) {
+    EXPECT_EQ(rows("INSERT INTO " + table +
+                   " (code, rest, big) VALUES ('a', 60, 9007199254740993) "
+                   "RETURNING big, big + 1"),
+              "9007199254740993 9007199254740994; ");
+    EXPECT_EQ(rows("UPDATE " + table +
+                   " SET rest = rest - 10 RETURNING rest < 100, rest = '50', used IS NULL, code < "
+                   "'b', CASE WHEN rest < 100 THEN 'low' ELSE 'high' END, (SELECT count(*) FROM p "
+                   "WHERE n < rest)"),
+              "1 1 1 1 'low' 3; ");
+  }
 }
 
 TEST_F(Sql, GivesWhatTablesShareFirst) {

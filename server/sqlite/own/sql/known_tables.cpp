@@ -25,17 +25,17 @@ Statement& bind(Statement& question, const FoundTable& table) {
                               : question.bind(2, std::string_view(table.schema));
 }
 
-// In the first schema that has the name.
+// Nothing where the schema has no such table.
+std::optional<bool> is_view(Session& s, const std::string& schema, std::string_view name) {
+  Statement made = s.database.prepare(
+      "SELECT type = 'view' FROM " + quoted(from_utf8(schema)) +
+      ".sqlite_schema WHERE type IN ('view', 'table') AND name = ?1 COLLATE NOCASE");
+  return made.bind(1, name).step() ? std::optional(made.number(0) != 0) : std::nullopt;
+}
+
 bool is_view(Session& s, const FoundTable& table) {
-  const std::vector<std::string> schemas =
-      table.schema.empty() ? schemas_in_order(s) : std::vector{table.schema};
-  for (const std::string& schema : schemas) {
-    Statement made = s.database.prepare(
-        "SELECT type = 'view' FROM " + quoted(from_utf8(schema)) +
-        ".sqlite_schema WHERE type IN ('view', 'table') AND name = ?1 COLLATE NOCASE");
-    if (made.bind(1, std::string_view(table.name)).step()) return made.number(0) != 0;
-  }
-  return false;
+  const std::string schema = table.schema.empty() ? schema_of(s, table.name) : table.schema;
+  return !schema.empty() && is_view(s, schema, table.name).value_or(false);
 }
 
 std::shared_ptr<const Columns> ask_for_dates(Session& s, const FoundTable& table) {
@@ -90,6 +90,12 @@ std::vector<std::string> schemas_in_order(Session& s) {
       s.database.prepare("SELECT name FROM pragma_database_list WHERE name <> 'temp' ORDER BY seq");
   while (all.step()) schemas.emplace_back(all.bytes(0));
   return schemas;
+}
+
+std::string schema_of(Session& s, std::string_view name) {
+  for (std::string& schema : schemas_in_order(s))
+    if (is_view(s, schema, name)) return std::move(schema);
+  return {};
 }
 
 std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table,

@@ -77,6 +77,8 @@ std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table
 
 // All that SQL can name, in the order in which SQLite looks for a table without one.
 std::vector<std::string> schemas_in_order(Session& s);
+// The first of them that has a table or view of this name; or empty.
+std::string schema_of(Session& s, std::string_view name);
 
 // The server compares what it keeps with numbers.
 inline bool is_servers(std::string_view table) {

@@ -11,16 +11,10 @@ namespace kob::store {
 
 static bool joins_outwards(const SqlSelect& select) {
   return std::ranges::any_of(select.from, [](std::string_view piece) {
-    for (Tokens token(piece); token; token.skip())
+    for (Tokens token(piece); token; token.next())
       if (token.is("RIGHT") || token.is("FULL")) return true;
     return false;
   });
-}
-
-static bool has_limit(const SqlQuery& query) {
-  for (Tokens token(query.text); token; token.skip())
-    if (token.is("LIMIT")) return true;
-  return false;
 }
 
 std::string with_kept_conditions(const WordedText& text) {
@@ -32,10 +26,10 @@ std::string with_kept_conditions(const WordedText& text) {
   if (!statement.is_whole()) return {};
   SqlEdits edits(sql);
   for (const SqlQuery* query : queries_of(statement)) {
-    const bool has_condition = query != &statement.query() || statement.makes_view();
-    if (has_condition && query->selects.size() > 1 && !has_limit(*query) &&
-        std::ranges::any_of(query->selects, [](const auto& one) { return joins_outwards(*one); }))
-      edits.surround(query->text, "", " LIMIT -1");
+    const bool is_within_others = query != &statement.query() || statement.makes_view();
+    if (!is_within_others || query->selects.size() < 2) continue;
+    for (const auto& select : query->selects)
+      if (joins_outwards(*select)) edits.surround(select->text, "SELECT * FROM (", ")");
   }
   return edits.empty() ? "" : edits.text();
 }

@@ -27,7 +27,7 @@ void SqlEdits::keep_names(const SqlQuery& query) {
     const char* const end = text.data() + text.size();
     const auto first = std::ranges::lower_bound(places, text.data());
     const bool is_changed = first != places.end() && *first <= end;
-    if (is_changed && item.name.empty())
+    if (is_changed && item.name.empty() && item.value.kind != SqlExpression::Kind::kStar)
       names.push_back(
           {end, 0, true, " AS " + quoted(from_utf8(name_of(*query.selects.front(), item)))});
   }

@@ -744,12 +744,14 @@ void SqlParser::rows_of_values(SqlQuery* query) {
 void SqlParser::select(SqlQuery* query) {
   SqlSelect& made = new_select(query);
   scope_ = &made;
+  const size_t begin = at_;
   expect("SELECT");
   made.is_distinct = accept("DISTINCT");
   if (!made.is_distinct) accept("ALL");
   items(&made);
   if (accept("FROM")) from(&made);
   behind_from(&made);
+  made.text = text_from(begin);
 }
 
 void SqlParser::behind_from(SqlSelect* select) {
@@ -1134,6 +1136,12 @@ bool is_table_expression(const SqlTable& table, const SqlQuery* query) {
     for (const SqlQuery::Named& named : query->named)
       if (is_same_word(unquoted(named.name), unquoted(table.name))) return true;
   return table.query != nullptr;
+}
+
+const SqlSelect* around(const SqlSelect& select) {
+  const SqlQuery* query = select.query;
+  while (query && !query->outer) query = query->around;
+  return query ? query->outer : nullptr;
 }
 
 std::string from_clause(const SqlSelect& select) {

@@ -74,6 +74,8 @@ struct SqlTable {
   std::string_view alias;
   std::vector<SqlExpression> arguments;  // of a function that gives rows
   std::shared_ptr<const SqlQuery> query;
+  // What stands in front of its columns; empty for a sub-select without an alias.
+  std::string_view called() const { return alias.empty() ? name : alias; }
 };
 
 // Columns that tables have in common, by USING or NATURAL: those before `right` with those from
@@ -90,6 +92,7 @@ struct SqlSelect {
     SqlExpression value;
     std::string_view name;  // behind AS, with its quotes
   };
+  std::string_view text;    // up to ORDER BY; of a SELECT alone
   std::vector<Item> items;  // of UPDATE, DELETE and INSERT those behind RETURNING
   std::vector<SqlTable> tables;
   std::vector<SqlJoin> joins;
@@ -193,6 +196,8 @@ std::string_view explained(std::string_view sql);
 std::string name_of(const SqlSelect& select, const SqlSelect::Item& item);
 // Has the statement itself made this table of its query, by WITH or in place?
 bool is_table_expression(const SqlTable& table, const SqlQuery* query);
+// The SELECT whose columns one sees, too, besides those of its own tables; or null.
+const SqlSelect* around(const SqlSelect& select);
 // " FROM visits, places", the rows that a SELECT is about; or empty.
 std::string from_clause(const SqlSelect& select);
 // The nearest WITH whose tables a query sees, with a blank behind it; or empty.

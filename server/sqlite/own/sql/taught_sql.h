@@ -24,7 +24,9 @@
 //     id = ANY (SELECT ...)      and "<> ALL (SELECT ...)"
 //     UPDATE visits v, DELETE FROM visits v: a name without AS, which RETURNING knows, too
 //     INSERT INTO t SELECT ... FROM visits ON CONFLICT ...: without a WHERE before the ON
-// - A condition around several SELECTs counts for all of them (lost_conditions.h).
+// - Names mean the tables and columns that they mean in the standard (meant_names.h).
+// - Conditions within several SELECTs and around them count for all (lost_conditions.h).
+// - What RETURNING computes has the types of its columns (returned_types.h).
 // - "*" has what joined tables share first (named_columns.h).
 // - A statement that asks the table that it changes sees the rows as they were (former_rows.h).
 // - Shapes don't get into a layer that would take them for others (shapes_in_sql.h).
