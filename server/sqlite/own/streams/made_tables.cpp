@@ -4,6 +4,7 @@
 
 #include "own/database/columns.h"
 #include "own/layers/temporary_layers.h"
+#include "own/sql/shapes_in_sql.h"
 #include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/view_expressions.h"
@@ -126,7 +127,8 @@ int32_t fill(Session& s, const Cursor& cursor, const NewTable& table, const std:
 
 std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
   const std::string sql = cursor.statement.prepared().sqlites_sql();
-  if (!Tokens(sql).is("CREATE")) return std::nullopt;
+  if (!Tokens(sql).is("CREATE"))
+    return keep_references(s, cursor.statement.prepared()), std::nullopt;
   const SqlStatement tree(sql);
   if (tree.verb() != "CREATE") return std::nullopt;
   const std::optional<NewTable> table = new_table(sql, tree.made());
