@@ -31,11 +31,17 @@ using Shapes = std::vector<Shape>;  // of columns
 struct NewLayer {
   std::u16string table, column;
   LayerPtr like;
+  bool is_for_shapes = false;  // and not for any objects
 };
 
 // Else it is one that somebody has attached, with a catalogue of its own.
 bool is_own(std::string_view schema) {
   return schema == "main" || schema == "temp";
+}
+
+// "bytea" is kept as a blob.
+bool is_for_shapes(const char* declaration) {
+  return declaration && can_be_shapes(declaration) && !is_same_word(declaration, "blob");
 }
 
 // Has the store a layer with another reference?
@@ -126,10 +132,8 @@ Shape MovedShapes::computed_from(const std::vector<FoundTable>& tables) {
   for (const FoundTable& table : tables) {
     const Statement row = s_.database.prepare("SELECT * FROM " + quoted(table));
     for (int i = 0; row.ok() && i < row.num_columns(); ++i) {
-      const char* declared = row.declaration(i);
       const Shape shape = column_of(row, i);
-      if (shape.layer || (shape && declared && !is_same_word(declared, "blob")))
-        all = meet(all, shape);
+      if (shape.layer || is_for_shapes(row.declaration(i))) all = meet(all, shape);
     }
   }
   return all;
@@ -169,7 +173,7 @@ void MovedShapes::write(const std::vector<std::string_view>& columns, const Shap
                sqlite3_column_database_name(row.get(), place) == std::string_view("main")) {
       new_layers_.push_back({from_utf8(sqlite3_column_table_name(row.get(), place)),
                              from_utf8(sqlite3_column_origin_name(row.get(), place)),
-                             values[i].layer});
+                             values[i].layer, is_for_shapes(row.declaration(place))});
     }
   }
 }
@@ -276,7 +280,12 @@ Shape MovedShapes::shape_of(const SqlExpression& e) {
 
 // SQLite knows from where a column comes, through views, sub-selects and WITH.
 Shape MovedShapes::named(std::string_view name, const SqlSelect* scope) {
-  for (; scope; scope = scope->query ? scope->query->outer : nullptr) {
+  const SqlSelect* const last = statement_.query().outer;  // OLD and NEW, in a trigger
+  const auto around = [&](const SqlSelect* inner) {
+    const SqlSelect* const outer = inner->query ? inner->query->outer : nullptr;
+    return outer || inner == last ? outer : last;
+  };
+  for (; scope; scope = around(scope)) {
     const Statement row = s_.database.prepare(with_clause(scope->query) + "SELECT " +
                                               std::string(name) + from_clause(*scope));
     if (!row.ok()) continue;
@@ -345,9 +354,9 @@ namespace {
 
 // Cheap, since programs run the same statement again and again.
 bool may_fill_columns(Session& s, const Prepared& statement) {
+  if (statement.writes.empty() || sqlite3_column_count(statement.handle)) return false;
   const std::string_view sql = statement.sqlites_sql();
-  const bool copies = has_letters_of(sql, "select") || has_letters_of(sql, "update");
-  if (statement.writes.empty() || !copies || sqlite3_column_count(statement.handle)) return false;
+  if (!has_letters_of(sql, "select") && !has_letters_of(sql, "update")) return false;
   const bool is_alone = statement.tables.size() == 1;
   const auto is_named = [&](std::string_view column) {
     return !is_alone || has_letters_of(sql, column);
@@ -365,17 +374,19 @@ bool may_fill_columns(Session& s, const Prepared& statement) {
   return has_layer && lacks_one;
 }
 
-int32_t make_layer_like(Session& s, const NewLayer& wanted) {
-  const std::string column = quoted(wanted.column);
-  Statement shape = s.database.prepare("SELECT 1 FROM " + quoted(wanted.table) + " WHERE " +
-                                       column + " IS NOT NULL LIMIT 1");
-  if (shape.step()) return GXE_SUCCESS;
-  shape.reset();
-  const std::shared_ptr<Layer> made = copy_layer(*wanted.like, wanted.table, wanted.column);
-  made->info.eflags |= GX_NIL_TYPE_MASK | GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK |
-                       GX_AREA_TYPE_MASK | GX_MULTIPART_TYPE_MASK;
-  if (int32_t status = make_layer(s, made->info)) return status;
-  // GX_layer_create still finds a column that is no layer, as behind CREATE TABLE AS.
+bool has_values(Session& s, const NewLayer& column) {
+  return s.database
+      .prepare("SELECT 1 FROM " + quoted(column.table) + " WHERE " + quoted(column.column) +
+               " IS NOT NULL LIMIT 1")
+      .step();
+}
+
+// GX_layer_create still finds a column that is no layer, as behind CREATE TABLE AS.
+int32_t make(Session& s, const NewLayer& wanted) {
+  const std::shared_ptr<Layer> layer = copy_layer(*wanted.like, wanted.table, wanted.column);
+  layer->info.eflags |= GX_NIL_TYPE_MASK | GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK |
+                        GX_AREA_TYPE_MASK | GX_MULTIPART_TYPE_MASK;
+  if (int32_t status = make_layer(s, layer->info)) return status;
   Statement date = s.database.prepare(
       "UPDATE kob_layers SET creation_date = 0 WHERE table_name = ? COLLATE NOCASE AND "
       "spatial_column = ? COLLATE NOCASE");
@@ -383,16 +394,25 @@ int32_t make_layer_like(Session& s, const NewLayer& wanted) {
   return date.bind(1, wanted.table).bind(2, wanted.column).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
+std::vector<NewLayer> new_layers(Session& s, std::string_view sql) {
+  MovedShapes shapes(s, sql);
+  return shapes.find() ? std::vector<NewLayer>() : shapes.new_layers();
+}
+
 }  // namespace
 
 void keep_references(Session& s, const Prepared& statement) {
   std::vector<NewLayer> wanted;
-  if (const AsItStands questions(s); may_fill_columns(s, statement)) {
-    MovedShapes shapes(s, statement.sqlites_sql());
-    if (!shapes.find()) wanted = shapes.new_layers();
-  }
+  if (const AsItStands questions(s); may_fill_columns(s, statement))
+    wanted = new_layers(s, statement.sqlites_sql());
   for (const NewLayer& layer : wanted)
-    if (s.alone([&] { return make_layer_like(s, layer); })) s.forget_refusal();
+    if (layer.is_for_shapes && !has_values(s, layer) && s.alone([&] { return make(s, layer); }))
+      s.forget_refusal();
+}
+
+void keep_references_of_new(Session& s, const std::string& filled_by) {
+  for (const NewLayer& layer : new_layers(s, filled_by))
+    if (s.whole([&] { return make(s, layer); })) s.forget_refusal();
 }
 
 }  // namespace kob::store

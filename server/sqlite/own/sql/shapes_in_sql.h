@@ -2,6 +2,8 @@
 #ifndef KOB_SERVER_SQLITE_OWN_SQL_SHAPES_IN_SQL_H_
 #define KOB_SERVER_SQLITE_OWN_SQL_SHAPES_IN_SQL_H_
 
+#include <string>
+
 #include "own/database/statement.h"
 
 namespace kob::store {
@@ -31,6 +33,9 @@ Failure refuse_moved_shapes(Session& s, const Prepared& statement);
 //
 // Where it can't be one, it stays what it is.
 void keep_references(Session& s, const Prepared& statement);
+// The same for shapes that a new table has from an expression, by the INSERT that has filled it:
+// "CREATE TABLE backup AS SELECT id, coalesce(shape, former) AS shape FROM trees".
+void keep_references_of_new(Session& s, const std::string& filled_by);
 
 }  // namespace kob::store
 

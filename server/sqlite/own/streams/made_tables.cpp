@@ -145,6 +145,7 @@ std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
     if (status || !table->is_in_store) return status;
     const std::u16string name = table_name(from_utf8(tree.made()));
     status = make_layers_like(s, name, result);
+    if (!status) keep_references_of_new(s, "INSERT INTO " + table->name + " " + query);
     const bool has_layers = !status && !layers_of(s, name).empty();
     return has_layers ? forget_maker(s, name) : status;
   };
