@@ -297,28 +297,35 @@ Shape MovedShapes::named(std::string_view name, const SqlSelect* scope) {
 
 // --- Which statements ---------------------------------------------------------------------------
 
-// Columns of a table of the store that may have shapes, and have no layer.
-std::vector<std::string> columns_without_layer(Session& s, const FoundTable& table) {
-  std::vector<std::string> names;
-  const std::vector<LayerPtr> layers = layers_of(s, from_utf8(table.name));
-  for (const TablesWithDates::Written& column : written_columns(s, table))
-    if (column.kob_type == GX_BLOB_TYPE && !layer_of(layers, from_utf8(column.name)))
-      names.push_back(column.name);
-  return names;
-}
-
-// Most statements have one table, and write into its columns what they are given.
-bool may_move_shapes(Session& s, const Prepared& statement) {
+// Those of users. None where a statement names only one column that may have shapes, as most do:
+// these stay what they are.
+std::vector<const FoundTable*> tables_with_shapes(Session& s, const Prepared& statement) {
   std::vector<const FoundTable*> tables;
   for (const FoundTable& table : statement.tables)
     if (!is_servers(table.name) && !is_sqlites(table.name)) tables.push_back(&table);
+  if (tables.size() != 1) return tables;
   const std::string_view sql = statement.sqlites_sql();
-  const auto is_named = [&](const std::string& column) {
-    return tables.size() > 1 || has_letters_of(sql, column);
-  };
+  const auto& columns = written_columns(s, *tables[0]);
+  const auto num_named =
+      std::ranges::count_if(columns, [&](const TablesWithDates::Written& column) {
+        return column.kob_type == GX_BLOB_TYPE && has_letters_of(sql, column.name);
+      });
+  return num_named > 1 ? tables : std::vector<const FoundTable*>();
+}
+
+// May a column of a table in the store have shapes, and no layer?
+bool lacks_layer(Session& s, const FoundTable& table) {
+  const std::vector<LayerPtr> layers = layers_of(s, from_utf8(table.name));
+  return std::ranges::any_of(
+      written_columns(s, table), [&](const TablesWithDates::Written& column) {
+        return column.kob_type == GX_BLOB_TYPE && !layer_of(layers, from_utf8(column.name));
+      });
+}
+
+bool may_move_shapes(Session& s, const Prepared& statement) {
   LayerPtr first;
   bool may_have_others = false;
-  for (const FoundTable* table : tables) {
+  for (const FoundTable* table : tables_with_shapes(s, statement)) {
     // Each column of these tells its layer by itself.
     if (table->schema == "temp" ? !s.temporary_layers.empty() : !is_own(table->schema)) return true;
     if (table->schema != "main") continue;
@@ -326,7 +333,7 @@ bool may_move_shapes(Session& s, const Prepared& statement) {
       if (!first) first = layer;
       if (!has_same_reference(*first, *layer)) return true;
     }
-    may_have_others |= std::ranges::any_of(columns_without_layer(s, *table), is_named);
+    may_have_others |= lacks_layer(s, *table);
   }
   return first && may_have_others && has_others(s, *first);
 }
@@ -357,19 +364,10 @@ bool may_fill_columns(Session& s, const Prepared& statement) {
   if (statement.writes.empty() || sqlite3_column_count(statement.handle)) return false;
   const std::string_view sql = statement.sqlites_sql();
   if (!has_letters_of(sql, "select") && !has_letters_of(sql, "update")) return false;
-  const bool is_alone = statement.tables.size() == 1;
-  const auto is_named = [&](std::string_view column) {
-    return !is_alone || has_letters_of(sql, column);
-  };
   bool has_layer = false, lacks_one = false;
-  for (const FoundTable& table : statement.tables) {
-    if (is_servers(table.name) || is_sqlites(table.name)) continue;
-    has_layer |= table.schema == "temp" ? !s.temporary_layers.empty() : !is_own(table.schema);
-    if (table.schema != "main") continue;
-    has_layer |= std::ranges::any_of(
-        layers_of(s, from_utf8(table.name)),
-        [&](const LayerPtr& layer) { return is_named(to_utf8(view(layer->info.spatial_column))); });
-    lacks_one |= std::ranges::any_of(columns_without_layer(s, table), is_named);
+  for (const FoundTable* table : tables_with_shapes(s, statement)) {
+    has_layer |= table->schema != "main" || !layers_of(s, from_utf8(table->name)).empty();
+    lacks_one |= table->schema == "main" && lacks_layer(s, *table);
   }
   return has_layer && lacks_one;
 }
