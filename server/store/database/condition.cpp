@@ -89,7 +89,10 @@ Condition& Condition::also(std::string_view condition) {
 }
 
 Statement prepare_clause(Database& database, const std::string& sql, int own_markers) {
-  Statement statement = database.prepare(sql);
+  return without_markers(database, database.prepare(sql), own_markers);
+}
+
+Statement without_markers(Database& database, Statement statement, int own_markers) {
   if (statement.num_markers() <= own_markers) return statement;
   database.note({kNotBound, u"a marker can have no value here: write that into the clause"});
   return {};

@@ -45,8 +45,11 @@ class Condition {
 };
 
 // What a clause stands in, where nobody can bind a value for it: with more markers than the
-// server's own it is refused like a mistake of SQL.
+// server's own it is refused like a mistake of SQL. One that writes what the clause says goes by
+// run_clause() (server/store/tables/written_clauses.h).
 Statement prepare_clause(Database& database, const std::string& sql, int own_markers = 0);
+// The same for one that is prepared.
+Statement without_markers(Database& database, Statement statement, int own_markers = 0);
 
 }  // namespace kob::store
 

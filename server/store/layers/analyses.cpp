@@ -1,5 +1,6 @@
 #include "server/store/layers/analyses.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "base/geometry/tq.h"
@@ -16,6 +17,7 @@
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/query_sql.h"
 #include "server/store/tables/tables.h"
+#include "server/store/tables/written_clauses.h"
 
 namespace kob::store {
 
@@ -77,8 +79,11 @@ int32_t make_table(Session& s, std::u16string_view name, const std::string& quer
   Cursor cursor(s.channel());
   if (int32_t status = cursor.prepare(s, query)) return status;
   if (int32_t status = cursor.describe_result(s)) return status;
-  const int32_t status = copy_result(s, name, cursor);
-  return status ? status : make_layers_like(s, name, cursor);
+  if (int32_t status = copy_result(s, name, cursor)) return status;
+  const auto layers = layers_of(s, name);
+  const bool have_come_along = std::ranges::any_of(
+      layers, [](const LayerPtr& layer) { return is_registered(*layer); });
+  return have_come_along ? GXE_SUCCESS : make_layers_like(s, name, cursor);
 }
 
 }  // namespace
@@ -136,11 +141,9 @@ int32_t calculate_column(Session& s, const GX_DBCALCULATEFIELDINFO& info) {
     if (int32_t status = limit_to_listed(s, log, table, &where)) return status;
   if (info.calculation_type == kWithOtherTable)
     if (int32_t status = join_table(s, info, table, &from, &where)) return status;
-  Statement statement = prepare_clause(
-      s.database, "UPDATE " + quoted_table(table) + " SET " +
-                      quoted(column_name(s, table, view(info.tgt_column_name))) + " = (" +
-                      piece_of_sql(view(info.expression)) + ")" + from + where);
-  return statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error();
+  return run_clause(s, "UPDATE " + quoted_table(table) + " SET " +
+                           quoted(column_name(s, table, view(info.tgt_column_name))) + " = (" +
+                           piece_of_sql(view(info.expression)) + ")" + from + where);
 }
 
 }  // namespace

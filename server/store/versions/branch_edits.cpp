@@ -8,6 +8,7 @@
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/log_files.h"
+#include "server/store/tables/written_clauses.h"
 #include "server/store/versions/archives.h"
 #include "server/store/versions/base_rows.h"
 #include "server/store/versions/branch_rows.h"
@@ -318,9 +319,8 @@ int32_t update_branch(Session& s, const VersionedTable& table, const std::string
                   table.all_before_writing() + " ON CONFLICT (" + id + ", kob_state) DO NOTHING")
           .c_str());
   return status ? status
-                : s.run(with_tables("UPDATE " + entries + " AS v SET " + clause +
-                                    " WHERE v.kob_state = " + edit + " AND " + chosen)
-                            .c_str());
+                : run_clause(s, with_tables("UPDATE " + entries + " AS v SET " + clause +
+                                            " WHERE v.kob_state = " + edit + " AND " + chosen));
 }
 
 }  // namespace
@@ -344,9 +344,8 @@ int32_t update_by_clause(Session& s, const TableName& name, const Text& set, con
       condition.also(all_others ? "NOT (" + logged + ")" : logged);
     }
     if (s.branch.id) return update_branch(s, *table, clause, condition);
-    return s.run(("UPDATE " + quoted_table(table->name) + " SET " + clause +
-                  where_to_change(s, table->name, condition))
-                     .c_str());
+    return run_clause(s, "UPDATE " + quoted_table(table->name) + " SET " + clause +
+                             where_to_change(s, table->name, condition));
   });
 }
 

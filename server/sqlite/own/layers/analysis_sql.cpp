@@ -2,6 +2,9 @@
 //
 // The index of a layer finds the rows whose envelopes meet that of a shape. So each statement takes
 // the shapes of one table one by one, and looks for rows of the other by its index.
+#include <ctime>
+#include <optional>
+
 #include "base/projection/ku.h"
 #include "base/protocol/analysis_record.h"
 #include "client/connection/server_programs.h"
@@ -10,6 +13,7 @@
 #include "own/database/columns.h"
 #include "own/layers/shape_functions.h"
 #include "own/session/catalogue.h"
+#include "own/streams/client_statements.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/layers/analyses.h"
@@ -156,17 +160,19 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
              quoted(column_name(s, target.name, view(info->tgt_id_column))) + chosen.order);
 }
 
+// As CREATE TABLE AS does it for clients, but here somebody has made the layers that come along.
 int32_t copy_result(Session& s, std::u16string_view table, const Cursor& result) {
-  std::string columns;
-  for (int16_t i = 0; i < result.row.num_columns; ++i) {
-    const GX_COLUMN_DEF& column = result.row.columns[i];
-    const std::string type = column.kob_type == GX_SHAPE_TYPE ? "geometry" : declaration_of(column);
-    if (type.empty()) return GXE_INVALID_COLUMN_TYPE;
-    columns += (i ? ", " : "") + quoted(view(column.column_name)) + " " + type;
-  }
-  const std::string name = quoted(table);
-  const int32_t status = s.run(("CREATE TABLE " + name + " (" + columns + ")").c_str());
-  return status ? status : s.run(("INSERT INTO " + name + " " + result.statement.sql()).c_str());
+  Cursor made(s.channel());
+  const std::string create = "CREATE TABLE " + quoted(table) + " AS " + result.statement.sql();
+  if (int32_t status = made.prepare_own_sql(s, create)) return status;
+  const std::optional<int32_t> status = make_table_as(s, made);
+  if (!status) return GXE_INVALID_COLUMN_TYPE;
+  if (*status || layers_of(s, table).empty()) return *status;
+  s.layers.forget();
+  Statement layers = s.database.prepare(
+      "UPDATE kob_layers SET creation_date = ? WHERE table_name = ? COLLATE NOCASE");
+  return layers.bind(1, int64_t{std::time(nullptr)}).bind(2, table).run() ? GXE_SUCCESS
+                                                                          : s.dbms_error();
 }
 
 const Commands kCommands = {

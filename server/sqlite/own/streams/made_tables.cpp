@@ -5,6 +5,7 @@
 #include "own/database/columns.h"
 #include "own/layers/temporary_layers.h"
 #include "own/sql/known_tables.h"
+#include "own/sql/shapes_in_sql.h"
 #include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/view_expressions.h"
@@ -130,7 +131,8 @@ int32_t fill(Session& s, const Cursor& cursor, const NewTable& table, const std:
 
 std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
   const std::string sql = cursor.statement.prepared().sqlites_sql();
-  if (!Tokens(sql).is("CREATE")) return std::nullopt;
+  if (!Tokens(sql).is("CREATE"))
+    return keep_references(s, cursor.statement.prepared()), std::nullopt;
   const SqlStatement tree(sql);
   if (tree.verb() != "CREATE") return std::nullopt;
   const std::optional<NewTable> table = new_table(sql, tree.made());
@@ -147,6 +149,7 @@ std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
     if (status || !table->is_in_store) return status;
     const std::u16string name = table_name(from_utf8(tree.made()));
     status = make_layers_like(s, name, result);
+    if (!status) keep_references_of_new(s, "INSERT INTO " + table->name + " " + query);
     const bool has_layers = !status && !layers_of(s, name).empty();
     return has_layers ? forget_maker(s, name) : status;
   };
