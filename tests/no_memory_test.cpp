@@ -147,15 +147,17 @@ class Filters : public kob::test::Parcels {
     filter.method = SM_AI;
     filter.truth = 1;
     int32_t status, num_rows, number;
+    const auto prepare = [&] {
+      const int32_t failed = GX_stream_query(stream_, 1, &column, &construct);
+      return failed ? failed : GX_stream_set_spatial_constraints(stream_, 1, 0, 1, &filter);
+    };
     for (const bool fails : {fails_twice, true}) {  // the statement serves again, the filter is new
       GX_stream_close(stream_, 1);
-      if (GX_stream_query(stream_, 1, &column,
-                          &construct)) {  // the server has ended without memory
+      if (prepare()) {  // without memory the server has ended, or lost its database
         Store::TearDown();
         Store::SetUp();
-        EXPECT_EQ(GX_stream_query(stream_, 1, &column, &construct), 0);
+        EXPECT_EQ(prepare(), 0);
       }
-      EXPECT_EQ(GX_stream_set_spatial_constraints(stream_, 1, 0, 1, &filter), 0);
       memory::allocations = status = num_rows = number = 0;
       memory::is_within_call = fails;
       status = GX_stream_execute(stream_);
