@@ -8,6 +8,7 @@
 #include "base/geometry/tq.h"
 #include "base/protocol/layer_record.h"
 #include "own/layers/layer_index.h"
+#include "own/streams/client_statements.h"
 #include "own/tables/row_id_column.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
@@ -66,7 +67,7 @@ int32_t create(Session& s, std::u16string_view view, const Columns& columns,
                 [&](const auto& column) { return with_name(column_to_read(s, tables, column)); }) +
          " FROM " + joined(tables, [](const auto& table) { return table.name; }) +
          condition.where() + condition.tail();
-  Statement statement = s.database.prepare(sql);
+  Statement statement = s.database.prepare(declare_types(s, sql));
   if (!statement.ok() || !statement.run()) return s.dbms_error();
   // Some databases look at the query only when the view is read.
   s.database.notice_changed_tables();

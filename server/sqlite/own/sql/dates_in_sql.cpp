@@ -11,6 +11,7 @@
 #include "own/sql/expression_types.h"
 #include "own/sql/former_rows.h"
 #include "own/sql/fractions.h"
+#include "own/sql/kept_names.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/named_columns.h"
 #include "own/sql/numbers_beside_texts.h"

@@ -10,7 +10,6 @@
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
 #include "own/sql/worded_text.h"
-#include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
 
@@ -32,15 +31,12 @@ static bool compares_rows(const SqlQuery& rows) {
          });
 }
 
-// Of the table that a statement writes.
-static std::vector<std::string> names_of_all_columns(Session& s, const SqlStatement& statement) {
+std::vector<std::string> names_of_all_columns(Session& s, const SqlStatement& statement) {
   std::vector<std::string> names;
   for (const auto& column : written_columns(s, name_of(statement.query().selects[0]->tables[0])))
     names.push_back(quoted(from_utf8(column.name)));
   return names;
 }
-
-constexpr std::string_view kGiven = "kob_given";
 
 std::string with_named_values(Session& s, const WordedText& text) {
   if (!has_letters_of(text.sql(), "select")) return {};
@@ -66,123 +62,6 @@ std::string with_named_values(Session& s, const WordedText& text) {
   return edits.empty() ? "" : edits.text();
 }
 
-// --- Triggers -----------------------------------------------------------------------------------
-
-// Has a column the same words in all rows?
-static bool has_same_values(const SqlQuery& a, const SqlQuery& b, size_t column) {
-  return std::ranges::equal(a.selects, b.selects, [&](const auto& one, const auto& other) {
-    return column >= one->items.size() ||
-           one->items[column].value.text == other->items[column].value.text;
-  });
-}
-
-// Dates have more forms than SQLite reads, and its CURRENT_TIMESTAMP has no milliseconds. `worded`:
-// what the value becomes without a name.
-static void say_plainly(const SqlExpression& value, std::string_view worded, SqlEdits* edits) {
-  if (worded == value.text) return;
-  if (is_same_word(value.text, "CURRENT_TIMESTAMP"))
-    return edits->replace(value.text, kMomentOfDate + std::string("'now')"));
-  for (Tokens token(worded); token && value.kind == Kind::kText; token.next())
-    if ((*token).starts_with('\'')) return edits->replace(value.text, std::string(*token));
-}
-
-std::string with_named_values_kept(Session& s, const WordedText& text, const SqlStatement& worded) {
-  const SqlStatement& statement = text.tree();
-  const bool writes = statement.verb() == "INSERT" || statement.verb() == "UPDATE";
-  if (!writes || !statement.is_whole() || !worded.is_whole()) return {};
-  SqlEdits edits(text.sql());
-  const auto name_value = [&](const SqlExpression& value, const SqlExpression& instead,
-                              std::string_view column) {
-    if (value.text == instead.text) return;
-    const std::string name(column);
-    edits.surround(value.text, "(SELECT " + name + " FROM (SELECT ",
-                   " AS " + name + ") AS " + std::string(kGiven) + ")");
-    say_plainly(value, instead.text, &edits);
-  };
-  const auto name_rows = [&](const SqlQuery& rows, const SqlQuery& instead, const auto& columns) {
-    std::string names, nothing;
-    bool fits = true;
-    for (size_t i = 0; i < columns.size(); ++i) {
-      const std::string name(columns[i]);
-      const bool is_sure = !has_star(rows) && has_same_values(rows, instead, i);
-      fits &= is_sure;
-      add_to(names, is_sure ? "(" + name + ")" : name);
-      add_to(nothing, "NULL AS " + name);
-    }
-    if (fits) return;
-    // Each row of VALUES meets its columns, and not the others.
-    const bool are_apart = rows.selects[0]->is_row;
-    for (size_t i = 0; i < rows.selects.size() && !has_star(rows); ++i)
-      for (size_t j = 0; j < std::min(columns.size(), rows.selects[i]->items.size()); ++j) {
-        const SqlExpression &value = rows.selects[i]->items[j].value,
-                            &other = instead.selects[i]->items[j].value;
-        are_apart ? name_value(value, other, columns[j]) : say_plainly(value, other.text, &edits);
-      }
-    if (are_apart) return;
-    edits.surround(
-        rows.text,
-        "SELECT " + names + " FROM (SELECT " + nothing + " WHERE false UNION ALL SELECT * FROM (",
-        ")) AS " + std::string(kGiven) + " WHERE true");
-  };
-  if (statement.source()) {
-    if (statement.columns().empty())
-      name_rows(*statement.source(), *worded.source(), names_of_all_columns(s, statement));
-    else
-      name_rows(*statement.source(), *worded.source(), statement.columns());
-  }
-  for (size_t i = 0; i < statement.sets().size(); ++i) {
-    const auto& [columns, value] = statement.sets()[i];
-    const SqlExpression& instead = worded.sets()[i].value;
-    if (columns.size() == 1)
-      name_value(value, instead, columns[0]);
-    else if (value.kind == Kind::kSelect)
-      name_rows(*value.query, *instead.query, columns);
-    else
-      for (size_t j = 0; j < std::min(columns.size(), value.parts.size()); ++j)
-        name_value(value.parts[j], instead.parts[j], columns[j]);
-  }
-  return edits.empty() ? "" : edits.text();
-}
-
-bool is_given(const SqlExpression& value) {
-  return value.kind == Kind::kName && value.scope && value.scope->tables.size() == 1 &&
-         value.scope->tables[0].alias == kGiven;
-}
-
-const SqlExpression* given_by(const SqlExpression& value) {
-  if (value.kind != Kind::kSelect) return nullptr;
-  const auto& items = value.query->selects[0]->items;
-  return items.size() == 1 && is_given(items[0].value) ? &items[0].value : nullptr;
-}
-
-std::string without_named_values(const SqlStatement& statement, std::string_view sql) {
-  if (!statement.is_whole()) return {};
-  SqlEdits edits(sql);
-  const auto given = [](const SqlQuery& rows) -> const SqlQuery* {
-    const auto& tables = rows.selects[0]->tables;
-    return tables.size() == 1 && tables[0].alias == kGiven ? tables[0].query.get() : nullptr;
-  };
-  const auto free_value = [&](const SqlExpression& value) {
-    const SqlQuery* within = value.kind == Kind::kSelect ? given(*value.query) : nullptr;
-    if (within) edits.rewrite(value.text, within->selects[0]->items[0].value.text, "", "");
-  };
-  const auto free_rows = [&](const SqlQuery& rows) {
-    if (const SqlQuery* within = given(rows))
-      return edits.rewrite(rows.text, within->selects[1]->tables[0].query->text, "", "");
-    for (const auto& select : rows.selects)
-      for (const SqlSelect::Item& item : select->items) free_value(item.value);
-  };
-  if (statement.source()) free_rows(*statement.source());
-  for (const SqlStatement::Set& set : statement.sets()) {
-    if (set.columns.size() == 1)
-      free_value(set.value);
-    else if (set.value.kind == Kind::kSelect)
-      free_rows(*set.value.query);
-    for (const SqlExpression& part : set.value.parts) free_value(part);
-  }
-  return edits.empty() ? "" : edits.text();
-}
-
 // --- Rows that are compared ---------------------------------------------------------------------
 
 // The queries of which whole rows are compared with others.
@@ -197,15 +76,11 @@ static std::set<const SqlQuery*> compared_queries(const SqlStatement& statement)
   return found;
 }
 
-static std::string_view called(const SqlTable& table) {
-  return table.alias.empty() ? table.name : table.alias;
-}
-
 // "visits JOIN north.visits"
 static bool has_same_names(const SqlSelect& select) {
   for (size_t i = 1; i < select.tables.size(); ++i)
     for (size_t j = 0; j < i; ++j)
-      if (is_same_word(unquoted(called(select.tables[i])), unquoted(called(select.tables[j]))))
+      if (is_same_word(unquoted(select.tables[i].called()), unquoted(select.tables[j].called())))
         return true;
   return false;
 }
@@ -217,7 +92,7 @@ static std::string columns_of_star(const SqlSelect& select, const SqlExpression&
   bool has_dates = false;
   if (has_same_names(select)) return {};
   for (const SqlTable& table : select.tables) {
-    const std::string_view name = called(table);
+    const std::string_view name = table.called();
     const std::string owner = name.empty() ? "" : std::string(name) + ".";
     const bool is_meant =
         star.text == "*" ||
@@ -327,7 +202,7 @@ std::string columns_of_join(const SqlSelect& select, ExpressionTypes& types) {
   JoinedRows rows;
   for (size_t i = 0; i < select.tables.size(); ++i) {
     const SqlTable& table = select.tables[i];
-    const std::string owner = called(table).empty() ? "" : std::string(called(table)) + ".";
+    const std::string owner = table.called().empty() ? "" : std::string(table.called()) + ".";
     JoinedColumns columns;
     for (const std::string& name : types.columns_of(select, table))
       columns.push_back({owner, name});

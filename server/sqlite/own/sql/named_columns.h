@@ -3,17 +3,18 @@
 #define KOB_SERVER_SQLITE_OWN_SQL_NAMED_COLUMNS_H_
 
 #include <string>
-#include <string_view>
+#include <vector>
 
 namespace kob::store {
 
 class Session;
 class WordedText;
-struct SqlExpression;
 struct SqlQuery;
 class SqlStatement;
 
 bool has_star(const SqlQuery& rows);
+// Of the table that a statement writes, with quotes.
+std::vector<std::string> names_of_all_columns(Session& s, const SqlStatement& statement);
 
 // Rows that are written go by the types of their columns, once it is clear which they are:
 //
@@ -24,22 +25,6 @@ bool has_star(const SqlQuery& rows);
 // Else moments of one day would be equal before they are chosen, ordered or grouped. The same for
 // "SELECT *", whose columns have no names here. Empty where that changes nothing.
 std::string with_named_values(Session& s, const WordedText& text);
-
-// The same for a statement of a trigger, in which SQLite renames nothing behind WITH:
-//
-//   INSERT INTO log (n) SELECT n FROM (SELECT NULL AS n WHERE false UNION ALL SELECT * FROM
-//     (SELECT count(*) + 1 FROM visits)) AS kob_given WHERE true
-//   INSERT INTO log (n) VALUES ((SELECT n FROM (SELECT new.n / 2 AS n) AS kob_given))
-//
-// So what is written fits its column behind the client's own words, which stay: the table may get
-// other types. `worded` is the statement without names; what it leaves alone needs none, and is
-// "(n)" among others that do.
-std::string with_named_values_kept(Session& s, const WordedText& text, const SqlStatement& worded);
-// Is it such a name? And which one is the value of a sub-select? Null for any other.
-bool is_given(const SqlExpression& value);
-const SqlExpression* given_by(const SqlExpression& value);
-// The client's words again; empty where there are no such names.
-std::string without_named_values(const SqlStatement& statement, std::string_view sql);
 
 // "SELECT DISTINCT * FROM visits" and "day IN (SELECT * FROM days)" compare whole rows, among which
 // there may be dates and UUIDs: "*" becomes the names of these columns. Empty as above.

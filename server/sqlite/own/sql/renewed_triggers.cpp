@@ -1,7 +1,7 @@
 #include "own/sql/renewed_triggers.h"
 
 #include "own/sql/known_tables.h"
-#include "own/sql/named_columns.h"
+#include "own/sql/kept_names.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"

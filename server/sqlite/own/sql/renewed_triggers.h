@@ -1,4 +1,4 @@
-// Triggers of clients write what fits the columns of a table (named_columns.h). When these get
+// Triggers of clients write what fits the columns of a table (kept_names.h). When these get
 // other types the triggers are made anew, in the client's own words:
 //
 //   const WritingTriggers triggers(s);

@@ -2,14 +2,15 @@
 // is all of it:
 //
 // - A new column has the type that PostgreSQL gives it, and keeps it. What the table computes for
-// it
-//   fits, and what SQLite can't have is refused (declared_types.h).
+//   it fits, and what SQLite can't have is refused (declared_types.h).
 // - Dates and UUIDs are compared, ordered and written as such, wherever they come from, and dates
 //   are counted with: "day + 30", "ends - begins" (dates_in_sql.h, dates_as_texts.cpp). A text that
 //   stands beside one of them stays what it is, or the statement is refused.
 // - What a statement writes fits its column, or is refused: nobody could read it afterwards, or it
 //   would mean something else (dates.h, uuids.h and numbers_in_sql.h in own/database). Which rows
-//   these are is decided before (named_columns.h).
+//   these are is decided before (named_columns.h; kept_names.h for triggers, which follow the types
+//   of their tables by renewed_triggers.h).
+// - What a CAST can't read is an error, also in views and triggers (checked_casts.h).
 // - Texts of numbers are numbers among these (numbers_beside_texts.h).
 // - "numeric" is exact: amounts have the digits of their column, also where they are added up, and
 //   are divided as fractions (fractions.h).

@@ -7,6 +7,7 @@
 #include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
 #include "own/sql/dated_statement.h"
+#include "own/sql/kept_names.h"
 #include "own/sql/named_columns.h"
 
 namespace kob::store {
