@@ -1,6 +1,7 @@
 // Tables with versions or an archive whose columns another program changes, with those that give
 // each row a value of its own and those with the ids of rows.
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include "kob/archive.h"
 #include "kob/log_file.h"
@@ -182,6 +183,57 @@ TEST_F(PostgresqlOtherPrograms, CountRowsByTheirOwnSequences) {
   EXPECT_EQ(store_.psql("INSERT INTO lots (n) VALUES (2) RETURNING id"), "2");
 }
 
+// A stream has its rows, and their ids, for the table that it was defined for, whatever has that
+// name by now.
+TEST_F(PostgresqlOtherPrograms, GiveNoStreamAnotherTable) {
+  constexpr char
+      kExchange[] =
+          "ALTER TABLE lots RENAME TO x; ALTER TABLE spare RENAME TO lots; ALTER TABLE x "
+          "RENAME TO spare",
+      kMakeAnew[] =
+          "DROP TABLE lots; CREATE TABLE lots (id int, n int); INSERT INTO lots VALUES "
+          "(1, 5)",
+      kExchangeIds[] =
+          "ALTER TABLE lots RENAME id TO x; ALTER TABLE lots RENAME n TO id; ALTER TABLE "
+          "lots RENAME x TO n";
+  const struct {
+    const char* change;
+    bool inserts;
+  } cases[] = {{kExchange, true},
+               {kExchange, false},
+               {kMakeAnew, true},
+               {kMakeAnew, false},
+               {kExchangeIds, false}};
+  const char* columns[] = {"n"};
+  for (const auto& c : cases)
+    for (const bool buffered : {false, true}) {
+      SCOPED_TRACE(std::string(c.inserts ? "inserts " : "changes ") + (buffered ? "blocks, " : "") +
+                   c.change);
+      store_.psql(
+          "DROP TABLE IF EXISTS lots, spare; CREATE TABLE lots (id int PRIMARY KEY, n int); CREATE "
+          "TABLE spare (LIKE lots INCLUDING ALL); INSERT INTO lots VALUES (1, 5), (5, 1); INSERT "
+          "INTO spare TABLE lots");
+      for (const char* table : {"lots", "spare"})
+        ASSERT_EQ(register_table(handle_, table, "id", GX_ROWID_ENGINE), 0) << why();
+      int32_t id = 1;
+      ASSERT_EQ(c.inserts ? GX_stream_insert_table(stream_, "lots", 1, columns)
+                          : GX_stream_update_row(stream_, "lots", &id, 1, columns),
+                0);
+      ASSERT_EQ(GX_stream_set_write_mode(stream_, buffered), 0);
+      const auto write = [&](int32_t n) {
+        GX_stream_set_integer(stream_, 1, &n);
+        return GX_stream_execute(stream_);
+      };
+      ASSERT_EQ(write(6), 0);
+      store_.psql(c.change);
+      usleep(20'000);  // for so long rows may follow each other without a look at the table
+      const std::string all = "SELECT * FROM lots ORDER BY 1", before = store_.psql(all);
+      const int32_t status = write(7), closed = GX_stream_close(stream_, 1);
+      EXPECT_EQ(buffered ? closed : status, GXE_SCHEMA_CHANGED);
+      EXPECT_EQ(store_.psql(all), before);
+    }
+}
+
 // Whether they count their rows by themselves or leave it to the engine.
 TEST_F(PostgresqlOtherPrograms, HaveDomainsOfIds) {
   store_.psql(
@@ -230,11 +282,12 @@ TEST_F(PostgresqlOtherPrograms, PublishAllTables) {
   ASSERT_EQ(kob::test::archive_table(handle_, "parcels", "past"), 0);
   store_.psql("SET client_min_messages = error; CREATE PUBLICATION everything FOR ALL TABLES");
   EXPECT_GT(insert(0, {1, 10}), 0) << why();
-  EXPECT_EQ(store_.psql("SELECT string_agg(c.oid::regclass::text, ' ') FROM pg_publication_tables "
-                        "JOIN pg_class c ON c.oid = format('%I.%I', schemaname, tablename)::regclass "
-                        "WHERE relreplident = 'd' AND NOT EXISTS (SELECT 1 FROM pg_index WHERE "
-                        "indrelid = c.oid AND indisprimary)"),
-            "");
+  EXPECT_EQ(
+      store_.psql("SELECT string_agg(c.oid::regclass::text, ' ') FROM pg_publication_tables "
+                  "JOIN pg_class c ON c.oid = format('%I.%I', schemaname, tablename)::regclass "
+                  "WHERE relreplident = 'd' AND NOT EXISTS (SELECT 1 FROM pg_index WHERE "
+                  "indrelid = c.oid AND indisprimary)"),
+      "");
 }
 
 // Two owners have nothing to do with each other's tables, whose ids come from sequences.

@@ -586,6 +586,39 @@ TEST_F(PostgresqlLayers, FollowTheTypesOfTheirColumns) {
   }
 }
 
+TEST_F(PostgresqlLayers, HaveTheSystemOfTheirColumns) {
+  store_.psql(
+      "CREATE TABLE wells (id integer PRIMARY KEY, metres geometry(Point,3857), place "
+      "geometry(Point,4326), first geometry)");
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_coordref_set_by_id(coordref_, 4326), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_create(coordref_, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "wells", "metres"), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_shape_types(layer, GX_POINT_TYPE_MASK), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_INCOMPATIBLE_COORDREFS);
+  GX_layerinfo_free(layer);
+  ASSERT_NO_FATAL_FAILURE(make_layer("wells", "place"));
+  // One that takes any has that of its first shape as soon as this is there.
+  const auto system_of = [&](const char* column) {
+    int32_t id = 0;
+    EXPECT_EQ(GX_table_get_coordref(handle_, "wells", column, 0, coordref_), GXE_SUCCESS);
+    EXPECT_EQ(GX_coordref_get_id(coordref_, &id), GXE_SUCCESS);
+    return id;
+  };
+  EXPECT_EQ(system_of("first"), 0);
+  store_.psql("INSERT INTO wells VALUES (1, NULL, 'SRID=4326;POINT(1 2)', 'SRID=3857;POINT(1 2)')");
+  EXPECT_EQ(system_of("first"), 3857);
+  // Another program may change its mind.
+  for (const char* system : {"4326", "3857", "4326"}) {
+    const std::string now = system;
+    others("ALTER TABLE wells ALTER place TYPE geometry(Point," + now +
+           ") USING ST_Transform(place, " + now + ")");
+    EXPECT_EQ(std::to_string(system_of("place")), now);
+    EXPECT_EQ(read("wells", "id", "place", "POLYGON ((0 0, 1e6 0, 1e6 1e6, 0 1e6, 0 0))").size(),
+              1);
+  }
+}
+
 // What the layer knows of its system is not lost where the column tells none.
 TEST_F(PostgresqlLayers, KnowASystemThatTheirColumnsDoNot) {
   store_.psql(

@@ -172,6 +172,27 @@ int32_t seconds_now() {
   return static_cast<int32_t>(std::time(nullptr));
 }
 
+// Has each of them a system, and not the same one?
+int32_t compare_systems(const GX_COORDREF& first, const GX_COORDREF& second, bool* differ) {
+  if (std::strcmp(text_of(first), text_of(second)) == 0) return GXE_SUCCESS;
+  OwnCoordref one, other;
+  if (int32_t status = copy_with_system(first, &one)) return status;
+  if (int32_t status = copy_with_system(second, &other)) return status;
+  *differ = one->coordsys && other->coordsys && !ku_coordsys_eq(one->coordsys, other->coordsys);
+  return GXE_SUCCESS;
+}
+
+// A column that other programs know has the system that they have given it, and so has its layer.
+int32_t check_system_of_column(Session& s, const Layer& column, const GX_LAYERINFO& info) {
+  bool differ = false;
+  const int32_t status = compare_systems(*column.info.coordref, *info.coordref, &differ);
+  if (status || !differ) return status;
+  return s.error(GXE_INCOMPATIBLE_COORDREFS, 0,
+                 u"column " + std::u16string(view(info.spatial_column)) +
+                     u" is in another coordinate system: create the layer in that one, which "
+                     u"GX_table_get_coordref tells, or change the column before");
+}
+
 int32_t create(Session& s, const GX_LAYERINFO& info) {
   if (int32_t status = make_catalogue(s)) return status;
   if (int32_t status = check_layer_table(s, view(info.table))) return status;
@@ -180,6 +201,8 @@ int32_t create(Session& s, const GX_LAYERINFO& info) {
   if (known && is_registered(*known)) {
     if (!is_left_over(s, *known)) return GXE_LAYER_EXISTS;
     if (int32_t status = forget_layers(s, view(info.table))) return status;
+  } else if (known) {
+    if (int32_t status = check_system_of_column(s, *known, info)) return status;
   }
   if (int32_t status = settle_numbers(s, view(info.table))) return status;
   if (int32_t status = make_shape_column(s, info)) return status;
@@ -250,12 +273,9 @@ int32_t complete_coordref(const Layer& layer, const GX_COORDREF& given, OwnCoord
 // Nothing projects the shapes: by another system they would be elsewhere. And its grid may be so
 // coarse that they could not be brought back.
 int32_t check_system(Session& s, const Layer& layer, const GX_LAYERINFO& info) {
-  if (std::strcmp(text_of(*layer.info.coordref), text_of(*info.coordref)) == 0) return GXE_SUCCESS;
-  OwnCoordref old, wanted;
-  if (int32_t status = copy_with_system(*layer.info.coordref, &old)) return status;
-  if (int32_t status = copy_with_system(*info.coordref, &wanted)) return status;
-  if (!old->coordsys || !wanted->coordsys || ku_coordsys_eq(old->coordsys, wanted->coordsys))
-    return GXE_SUCCESS;
+  bool differ = false;
+  const int32_t status = compare_systems(*layer.info.coordref, *info.coordref, &differ);
+  if (status || !differ) return status;
   const std::string there = " WHERE " + quoted(view(info.spatial_column)) + " IS NOT NULL";
   std::string shapes = "SELECT 1 FROM " + quoted_table(view(info.table)) + there;
   if (const VersionedPtr versions = versioned_table(s, view(info.table)))

@@ -40,6 +40,7 @@ class CopiedRows;
 struct Writing {
   std::u16string target;  // the table into which rows are inserted
   IdsOfNewRows new_ids;
+  std::string id;  // the column that the statement names for the id of a row
   // Rows are inserted at a state, perhaps with an id that is taken.
   bool inserts_at_state = false, has_callers_id = false;
   bool changes_many = false;                // rows at a state, which a condition finds
@@ -214,6 +215,7 @@ class Cursor {
   int32_t make_ready(Session& s, bool has_lines);
   int32_t run_ready(Session& s, int turn);
   int32_t begin_rows(Session& s);
+  int32_t write_on_trust(Session& s, int32_t when_none);
   int32_t store_row(Session& s, int32_t when_none);
   int32_t write_anew(Session& s);
   int32_t keep_columns(Session& s);

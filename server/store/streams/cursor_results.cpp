@@ -12,6 +12,7 @@
 #include "server/store/layers/anno_text.h"
 #include "server/store/layers/layers.h"
 #include "server/store/rasters/raster_rows.h"
+#include "server/store/session/names.h"
 #include "server/store/session/session.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/streams.h"
@@ -233,9 +234,12 @@ int32_t Cursor::check_names(Session& s) {
   Sight& sight = settings.sight;
   if (meant_.registration && !sight.seen.is_file() && !sight.has_looked(s))
     if (int32_t status = sight.look(s)) return status;
+  // Of names that others change PostgreSQL tells nobody. Whoever writes looks at the table by this.
+  if (!kMomentsTellOfTables && meant_.registration && !change_.sql.empty()) table_name(meant_.name);
   if (prepared_.names_stamp == s.names_stamp) return GXE_SUCCESS;
   const bool is_other = (meant_.registration &&
                          row_id_column(s, meant_.name).registration_id != meant_.registration) ||
+                        (!writing.id.empty() && row_id_of(s, meant_.name) != writing.id) ||
                         means_other_tables(s);
   if (s.has_failed) return s.error_status;
   if (is_other) {

@@ -71,6 +71,12 @@ void Cursor::bind_extras() {
 }
 
 int32_t Cursor::write_row(Session& s, int32_t when_none) {
+  // What is gathered takes no trip, and must not be gathered twice.
+  if (kMomentsTellOfTables || !s.loads.indexes.empty()) return write_on_trust(s, when_none);
+  return s.on_trust([&] { return write_on_trust(s, when_none); });
+}
+
+int32_t Cursor::write_on_trust(Session& s, int32_t when_none) {
   if (int32_t status = check_names(s)) return status;
   if (!inserts())
     if (int32_t status = end_bulk(s)) return status;  // as for a block

@@ -73,8 +73,10 @@ int32_t prepare_update(Session& s, Cursor& cursor, const std::u16string& name,
 int32_t prepare_update_by_id(Session& s, Cursor& cursor, const std::u16string& name,
                              const std::vector<std::u16string>& names, bool with_id) {
   return prepare_update(s, cursor, name, names, with_id,
-                        [&](const StreamTable&, std::string* where) {
-                          *where = " WHERE " + row_id_of(s, name) + " = ?";
+                        [&](const StreamTable& table, std::string* where) {
+                          const std::string id = row_id_of(s, name);
+                          if (!table.is_at_state()) cursor.writing.id = id;
+                          *where = " WHERE " + id + " = ?";
                           return check_ids_of(s, name);
                         });
 }
@@ -106,6 +108,8 @@ static int32_t prepare_insertion(Session& s, Cursor& cursor, const std::u16strin
     cursor.writing.new_ids.column = static_cast<int16_t>(names.size());
     names.push_back(id.name);
   }
+  if (!table.is_at_state() && (gives_id || cursor.writing.new_ids.column >= 0))
+    cursor.writing.id = row_id_of(s, name);
   std::vector<std::string> columns;
   for (const std::u16string& name : names) columns.push_back(quoted(name));
   cursor.mean_table(s, name);

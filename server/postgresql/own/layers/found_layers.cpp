@@ -154,9 +154,11 @@ LayerPtr present_layer(Session& s, const LayerPtr& layer) {
   if (!is_registered(*layer)) return found_layer(s, layer->id());
   const std::optional<ShapeType> type = shape_type_of(s, layer->info);
   if (!type) return nullptr;
-  if (agree(*type, layer->info)) return layer;
-  s.layers.by_id.erase(layer->id());
-  return layer_by_id(s, layer->id());
+  // The column may be again as it was before the last look.
+  const auto known = s.layers.by_id.find(layer->id());
+  if (known != s.layers.by_id.end() && !agree(*type, known->second->info))
+    s.layers.by_id.erase(known);
+  return agree(*type, layer->info) ? layer : layer_by_id(s, layer->id());
 }
 
 // Who has waited until another layer had this name reads from it before the notice of that comes.

@@ -31,9 +31,10 @@ uint32_t part_of(const ShapeType& type) {
   return type.type == kCompoundCurve ? 2 : type.type == kCurvePolygon ? 3 : (type.type - 1) % 3 + 1;
 }
 
-// A column that takes any shapes is known by its first rows, for those who may read them.
-void look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
-  if (!(permissions_on(s, table) & GX_SELECT_PRIVILEGE)) return;
+// A column that takes any shapes is known by its first rows, for those who may read them. False
+// when there are none yet.
+bool look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
+  if (!(permissions_on(s, table) & GX_SELECT_PRIVILEGE)) return true;
   const std::string shape = quoted(type->column);
   Statement row = s.database.prepare(
       "SELECT bool_or(flag >= 2), bool_or(flag IN (1, 3)), \"pg_catalog\".mode() WITHIN GROUP "
@@ -45,17 +46,18 @@ void look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
       "(SELECT " +
       shape + "::geometry AS shape FROM " + quoted_table(table) +
       ") shapes WHERE shape IS NOT NULL LIMIT 100) first_ones");
-  if (!row.step() || !row.number(3)) return;
+  if (!row.step() || !row.number(3)) return false;
   if (!type->is_closed && row.number(0)) type->found |= GX_3D_MASK;
   if (!type->is_closed && row.number(1)) type->found |= GX_MEASURE_MASK;
   type->srid = static_cast<int32_t>(row.number(2));
   type->has_one_srid = row.number(3) == 1;
   type->has_parts = row.number(4) != 0;
+  return true;
 }
 
 // Somebody may change the table just now, and keep all others from its rows. For who doesn't need
 // them they are what they were until then.
-void look_again_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
+bool look_again_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
   const auto& [former_table, types] = s.former_shapes;
   const ShapeType* former = nullptr;
   if (types && former_table == table && !needs_rows(s) && !s.database.has_failure())
@@ -63,10 +65,11 @@ void look_again_at_rows(Session& s, std::u16string_view table, ShapeType* type) 
       if (known.column == type->column && known.place == type->place) former = &known;
   if (!former) return look_at_rows(s, table, type);
   const Backend::Hurry hurry(s.database.backend());
-  look_at_rows(s, table, type);
-  if (!s.database.has_failure() || s.database.number() != sqlstate("57014")) return;
+  const bool has_some = look_at_rows(s, table, type);
+  if (!s.database.has_failure() || s.database.number() != sqlstate("57014")) return has_some;
   s.database.forget_failure();
   *type = *former;
+  return true;
 }
 
 // The number of a type by its name; 0 for all others. Behind it stand letters for its dimensions.
@@ -132,10 +135,16 @@ std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
   for (ShapeType& type : types) {
     if (!type.is_closed && !type.is_geography) look_at_conditions(s, table, &type);
     if (tells_all(type)) continue;
-    type.until = std::chrono::steady_clock::now();
+    const auto begin = std::chrono::steady_clock::now();
+    type.until = begin;
     if (keeps_off_rows(s, table)) continue;  // who works with the table looks there
-    look_again_at_rows(s, table, &type);
-    type.until = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    const bool has_some = look_again_at_rows(s, table, &type);
+    // The first ones may come at any time, in any system. But nobody goes through a long table
+    // without any at each command.
+    constexpr std::chrono::milliseconds kShort(5);
+    const auto end = std::chrono::steady_clock::now();
+    if (has_some || end - begin > kShort) type.until = end + std::chrono::seconds(1);
+    type.looked_in = s.num_commands;
   }
   return types;
 }
@@ -166,8 +175,10 @@ void forget_guesses(Session& s, std::u16string_view table) {
   const std::u16string name(table);
   const auto known = s.shape_types.peek(name);
   const auto now = std::chrono::steady_clock::now();
-  if (!known || std::ranges::all_of(**known, [&](const auto& type) { return now < type.until; }))
-    return;
+  const auto holds = [&](const ShapeType& type) {
+    return now < type.until || type.looked_in == s.num_commands;
+  };
+  if (!known || std::ranges::all_of(**known, holds)) return;
   s.former_shapes = {name, *known};
   s.shape_types.forget(name);
   s.found_layers.forget(name);

@@ -26,6 +26,7 @@ struct ShapeType {
   bool is_geography = false;
   // So long its rows are taken for what the first ones were.
   std::chrono::steady_clock::time_point until = std::chrono::steady_clock::time_point::max();
+  int64_t looked_in = 0;  // ... and in this command (Session::num_commands)
 };
 // Those of a table or a view, in the order of its columns.
 std::vector<ShapeType> shape_types_of(Session& s, std::u16string_view table);
