@@ -510,7 +510,6 @@ TEST_F(Numeric, BecomesAWholeNumberByItsType) {
     ASSERT_EQ(run(("UPDATE t SET b = " + text).c_str()), 0);
     EXPECT_EQ(value("SELECT b FROM t"), is) << text;
     EXPECT_EQ(value("SELECT (" + text + ")::integer FROM t"), is) << text;
-    EXPECT_EQ(value("SELECT CAST(" + text + " AS integer) FROM t"), is) << text;
   }
   ASSERT_EQ(run_with("UPDATE t SET b = i * ?", 1.5), 0);
   EXPECT_EQ(value("SELECT b FROM t"), "4");

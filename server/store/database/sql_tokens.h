@@ -2,6 +2,7 @@
 #ifndef KOB_SERVER_STORE_DATABASE_SQL_TOKENS_H_
 #define KOB_SERVER_STORE_DATABASE_SQL_TOKENS_H_
 
+#include <algorithm>
 #include <cstddef>
 #include <string_view>
 
@@ -40,6 +41,14 @@ class Tokens {
   size_t begin_ = 0, length_ = 0;
   bool is_open_ = false, ends_in_comment_ = false;
 };
+
+// Of words in a text, where signs that are no letters hardly matter.
+inline bool is_same_letter(char a, char b) {
+  return (a | 0x20) == (b | 0x20);
+}
+inline bool has_letters_of(std::string_view text, std::string_view word) {
+  return !std::ranges::search(text, word, is_same_letter).empty();
+}
 
 }  // namespace kob::store
 

@@ -235,6 +235,12 @@ DeclaredType type_of(std::string_view declaration) {
           number_behind<int16_t>(',', declaration)};
 }
 
+bool makes_texts(std::string_view declaration) {
+  constexpr std::string_view kOfTexts[] = {"char", "clob", "text"};
+  const auto says = [&](std::string_view word) { return has_letters_of(declaration, word); };
+  return std::ranges::any_of(kOfTexts, says) && !says("int");
+}
+
 bool can_be_shapes(std::string_view declaration) {
   const int32_t type = named_type(declaration);
   return !type || type == GX_BLOB_TYPE;
@@ -471,7 +477,7 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
                       ? "a value that is no UUID is bound where the column takes UUIDs"
                       : "a value that is no date is bound where the column takes dates");
   const DateMarker* const among_texts = statement.text_at(place);
-  if (among_texts && !among_texts->is_argument && holds_numbers(column.kob_type)) {
+  if (among_texts && !among_texts->takes_numbers && holds_numbers(column.kob_type)) {
     statement.bind(place, std::string_view(text_of_number(column.kob_type, value)));
     return GXE_SUCCESS;
   }

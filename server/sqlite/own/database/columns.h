@@ -28,6 +28,9 @@ bool is_numeric(std::string_view declaration);
 // That name for what a client writes; empty for what needs no other.
 std::string rounded_type(std::string_view type);
 
+// Does SQLite make texts of numbers that are written into such a column?
+bool makes_texts(std::string_view declaration);
+
 // A column that is declared as something else must not become one of shapes by a slip of the pen.
 bool can_be_shapes(std::string_view declaration);
 // The least type that holds a value as well as those of `type`, which is 0 while there was none: of

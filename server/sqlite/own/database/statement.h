@@ -33,7 +33,7 @@ struct DateMarker {
   bool is_written = false;         // there
   bool is_chosen = false;          // may be the result beside a day: a date keeps its time
   int32_t behind_point = 0;        // of a number: so many of its `size` digits
-  bool is_argument = false;        // of a function of texts, which takes numbers, too
+  bool takes_numbers = false;      // where a text stands, as a function does, or any column
 };
 
 // A statement that SQLite gets in other words than the one who has asked for it.

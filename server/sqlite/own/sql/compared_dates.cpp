@@ -96,7 +96,8 @@ void DatedStatement::look_at(const SqlExpression& e) {
   if (e.kind == Kind::kCast && is_same_word(e.word, kPartOfDate)) look_at_part(e);
   if (!may_be_dated(e)) return;
   if (e.kind == Kind::kName && !left_.contains(e.text.data())) convert_held(e);
-  if (e.kind == Kind::kConstant && is_now(e) && !is_kept_) edits_.replace(e.text, "kob_now()");
+  if (e.kind == Kind::kConstant && is_now(e) && !is_kept_ && !left_.contains(e.text.data()))
+    edits_.replace(e.text, "kob_now()");
   if (takes_texts(e))
     for (const SqlExpression& part : e.parts) leave(part);
   if (e.kind == Kind::kOperator) look_at_comparison(e);
@@ -426,18 +427,19 @@ void DatedStatement::meet(const SqlExpression& a, const SqlExpression& b, bool i
   }
 }
 
+constexpr size_t kLengthOfDay = 10;
 // How many characters a text of a date has here: 10 for a day alone, more with a time, or 0.
 static size_t form_of(const SqlExpression& e) {
   const auto is = [&](std::string_view word) { return is_same_word(e.word, word); };
-  if (is_written_date(e)) return is("CURRENT_DATE") || is("date") ? 10 : 19;
+  if (is_written_date(e)) return is("CURRENT_DATE") || is("date") ? kLengthOfDay : 19;
   const size_t length = e.kind == Kind::kText ? unquoted(e.word).size() : 0;
-  return length < 10 ? 0 : length;
+  return length < kLengthOfDay ? 0 : length;
 }
 
 // "2021-3-1", whose letters come behind those of "2021-12-01".
 static bool is_odd_date(const SqlExpression& e) {
   const std::string text = e.kind == Kind::kText ? unquoted(e.word) : "";
-  const bool is_usual = text.size() >= 10 && text[4] == '-' && text[7] == '-';
+  const bool is_usual = text.size() >= kLengthOfDay && text[4] == '-' && text[7] == '-';
   return !is_usual && new_date_in(text, 0);
 }
 
@@ -510,7 +512,7 @@ void DatedStatement::meet(const Expressions& all, Use what) {
   const Dated to = first_dated(all);
   // "told IN ('2021-05-05')", where the column has times.
   const bool has_days = std::ranges::any_of(all, [&](const SqlExpression* e) {
-    return to.is_column && !to.is_half() && what == Use::kComparison && form_of(*e) == 10;
+    return to.is_column && !to.is_half() && what == Use::kComparison && form_of(*e) == kLengthOfDay;
   });
   const auto num_nulls = std::ranges::count_if(all, [](const auto* e) { return is_null(*e); });
   if (!to || num_nulls + 1 == std::ssize(all)) return;
@@ -566,13 +568,15 @@ bool DatedStatement::compare_held_moments(const SqlExpression& e) {
   const Dated is = dated(name);
   const bool holds_moments = name.kind == Kind::kName && is.is_column && !is.is_half();
   if (!holds_moments || is_kept_ || !(is_between || e.word.find_first_of("<=>") == 0)) return false;
-  const auto may_be_day = [](const SqlExpression& value) {
-    constexpr size_t kLengthOfDay = 10;
-    return value.kind == Kind::kMarker ||
-           (value.kind == Kind::kText && unquoted(value.word).size() == kLengthOfDay);
+  const auto is_day = [](const SqlExpression& value) {
+    return form_of(value) == kLengthOfDay && !is_odd_date(value);
+  };
+  const auto may_be_day = [&](const SqlExpression& value) {
+    return value.kind == Kind::kMarker || is_day(value);
   };
   // "2021-05-05 00:00:00" comes behind "2021-05-05": some comparisons hold all the same.
   const bool is_right = is_turned ? e.is("<=") || e.is(">") : e.is(">=") || e.is("<");
+  if (is_right && is_day(first)) return true;
   const bool is_negated = is_between && !Tokens({name.text.end(), e.text.end()}).is("BETWEEN");
   if (is_right || is_negated || !may_be_day(last) || !may_be_day(first)) return false;
   const auto day = [](const SqlExpression& value, const char* change) {

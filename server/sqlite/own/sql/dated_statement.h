@@ -189,7 +189,8 @@ class DatedStatement {
   std::vector<const char*> names_;  // that may be those of dates: where they begin
   SqlEdits edits_;
   std::set<const char*> texts_;  // that are dates now
-  std::set<const char*> left_;   // names that may stay, even where the column has texts
+  // Names that may stay, even where the column has texts, and CURRENT_TIMESTAMP.
+  std::set<const char*> left_;
   struct Marker {
     const SqlExpression* e;
     Dated to;

@@ -38,6 +38,10 @@ class TextMarkers {
   void write_value(const SqlExpression& value, std::string_view column);
   static std::vector<DeclaredType> types_of_their_own(size_t num_markers);
   int marker_in(const SqlExpression& e);
+  // Those that have been found since then stay numbers when numbers are bound.
+  void take_numbers(size_t since) {
+    for (size_t i = since; i < found_.size(); ++i) found_[i].takes_numbers = true;
+  }
   void add(const SqlExpression& e, int32_t size, bool is_written) {
     if (const int place = marker_in(e)) found_.push_back({place, GX_STRING_TYPE, size, is_written});
     for (const SqlExpression* choice : choices(e)) add(*choice, size, is_written);
@@ -95,7 +99,7 @@ void TextMarkers::look_at(const SqlExpression& e) {
   for (const SqlExpression& part : e.parts) all.push_back(&part);
   const size_t before = found_.size();
   for (const SqlExpression* part : texts_for(e)) add(*part, 0, false);
-  for (size_t i = before; i < found_.size(); ++i) found_[i].is_argument = true;
+  take_numbers(before);
   if (e.kind == Kind::kFunction && is_same_word(e.word, "nullif")) return meet(all);
   if (e.kind == Kind::kCast && !date_of_cast(e).kob_type && has_letters(type_of(e.word).kob_type))
     add(e.parts[0], 0, false);
@@ -141,7 +145,10 @@ void TextMarkers::meet(const Expressions& all) {
   const bool are_times = std::ranges::any_of(all, [](const SqlExpression* e) {
     return e->kind == Kind::kFunction && is_same_word(e->word, "time");
   });
+  const size_t before = found_.size();
   for (const SqlExpression* e : all) add(*e, are_times ? GX_SIZE_TIME_ONLY : 0, false);
+  if (std::ranges::any_of(all, [&](const auto* e) { return types_.holds_anything(*e); }))
+    take_numbers(before);
 }
 
 void TextMarkers::write_value(const SqlExpression& value, std::string_view column) {
@@ -149,7 +156,9 @@ void TextMarkers::write_value(const SqlExpression& value, std::string_view colum
   for (const auto& [name, declaration] : columns_) {
     if (!is_same_word(name, unquoted(column)) || !has_letters(type_of(declaration).kob_type))
       continue;
+    const size_t before = found_.size();
     add(value, size_of_date_text(declaration), true);
+    if (!makes_texts(declaration)) take_numbers(before);
   }
 }
 

@@ -65,10 +65,12 @@ GX_COLUMN_DEF meant_by(std::string_view type) {
 // --- Tables that are there ----------------------------------------------------------------------
 
 // "json" and "inet" hold texts, of which SQLite makes numbers where it can: '1.50' would be 1.5.
+// Other names are as SQLite has them: a NUMBER is one.
 bool needs_texts(std::string_view type) {
-  constexpr std::string_view kOfTexts[] = {"char", "clob", "text", "blob"};
-  return !type.empty() && type_of(type).kob_type == GX_STRING_TYPE &&
-         std::ranges::none_of(kOfTexts, [&](auto word) { return has_letters_of(type, word); });
+  constexpr std::string_view kOfTexts[] = {"json",   "jsonb",    "inet",     "cidr",
+                                           "citext", "macaddr",  "macaddr8", "name",
+                                           "hstore", "tsvector", "tsquery"};
+  return std::ranges::any_of(kOfTexts, [&](auto name) { return is_same_word(type, name); });
 }
 
 // The file in which SQLite finds the table, or makes it.

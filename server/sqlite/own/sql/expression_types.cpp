@@ -786,6 +786,7 @@ struct ExpressionTypes::Known {
   void learn_all(const SqlSelect& select);
   bool ask(const SqlSelect& select, const std::vector<std::string_view>& names);
   std::string declaration(const SqlExpression& name);
+  bool holds_anything(const SqlExpression& name);
   DeclaredType of_column(const SqlSelect& select, const SqlTable& table, std::string_view name);
   DeclaredType of_shared(const SqlSelect& select, std::string_view name);
   Columns all_of(const SqlSelect& select, std::string_view star);
@@ -1078,6 +1079,14 @@ std::string ExpressionTypes::Known::declaration(const SqlExpression& name) {
   return column.origin.table == kStandIns ? "" : column.declaration.value_or("");
 }
 
+bool ExpressionTypes::Known::holds_anything(const SqlExpression& name) {
+  if (name.kind != Kind::kName || !name.scope) return false;
+  learn(*name.scope, {name.word});
+  const Told& column = names[{name.scope, name.word}].told;
+  return column.origin && column.origin.table != kStandIns &&
+         column.declaration.value_or("").empty();
+}
+
 DeclaredType ExpressionTypes::Known::of_column(const SqlSelect& select, const SqlTable& table,
                                                std::string_view name) {
   const Statement column = s.database.prepare(
@@ -1248,6 +1257,10 @@ DeclaredType ExpressionTypes::of(const SqlExpression& expression) {
 
 std::string ExpressionTypes::declaration(const SqlExpression& name) {
   return known_->declaration(name);
+}
+
+bool ExpressionTypes::holds_anything(const SqlExpression& name) {
+  return known_->holds_anything(name);
 }
 
 DeclaredType ExpressionTypes::of_column(const SqlSelect& select, const SqlTable& table,

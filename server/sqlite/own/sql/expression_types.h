@@ -50,6 +50,9 @@ class ExpressionTypes {
   // How a table declares the column that a name finds, which may be in a statement around it. Empty
   // for what is computed, or comes from a sub-select or a view.
   std::string declaration(const SqlExpression& name);
+  // Is it a column without a type? SQLite compares each of its values as it is, whatever `of` tells
+  // by the first rows.
+  bool holds_anything(const SqlExpression& name);
   // That of a column of one of the tables; 0 as well when it has no such column.
   DeclaredType of_column(const SqlSelect& select, const SqlTable& table, std::string_view name);
   // All columns of the table, in quotes.

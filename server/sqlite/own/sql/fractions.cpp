@@ -316,29 +316,12 @@ void Fractions::cast(const SqlExpression& e) {
     edits_.surround(given.text, "CAST(", " AS text)");
 }
 
-// SQLite drops what stands behind the point. Where the text says "(r / 2)::integer", kob_rounded()
-// stands for all numbers by now.
+// "(r / 2)::integer", where kob_rounded() stands for all numbers by now.
 void Fractions::cast_to_whole(const SqlExpression& e, const SqlExpression& given) {
   const SqlExpression& value = e.parts[0];
-  const DeclaredType type = types_.of(given);
-  const bool has_fraction =
-                 type.kob_type == GX_FLOAT64_TYPE && (is_numeric(type) || is_part_of_date(type)),
-             is_rounded = &given != &value, is_even = is_double(given) && !is_kept_;
-  const NumberType whole(type_of(e.word).kob_type);
-  // Only SQLite has Julian days, whose fractions are the time of the day.
-  if (!(has_fraction || is_double(given)) || has_letters_of(e.text, "julianday")) return;
-  if (is_rounded && is_even) {
-    edits_.replace(value.word, "kob_new_number");
-    edits_.replace(value.parts[1].text, std::to_string(whole.kob_type) + ", 0, 0");
-  } else if (!is_rounded) {
-    edits_.surround(value.text,
-                    is_kept_  ? "round("
-                    : is_even ? "kob_new_number("
-                              : "kob_rounded(",
-                    is_kept_  ? ")"
-                    : is_even ? behind_new_number(whole)
-                              : ", 0)");
-  }
+  if (&given == &value || is_kept_ || !is_double(given)) return;
+  edits_.replace(value.word, "kob_new_number");
+  edits_.replace(value.parts[1].text, std::to_string(type_of(e.word).kob_type) + ", 0, 0");
 }
 
 // "a * b", and not "SELECT *", "v.*" or "count(*)".
@@ -363,10 +346,10 @@ Signs signs_in(std::string_view sql) {
     if (kQuotes.find(c) != kQuotes.npos) i = std::min(sql.find(c, i + 1), sql.size());
   }
   if (has_letters_of(sql, "numeric") || has_letters_of(sql, "decimal") ||
-      has_letters_of(sql, "cast("))
+      has_letters_of(sql, "kob_rounded("))
     return Signs::kOfQuotients;
-  constexpr std::string_view kWords[] = {"sum(",      "avg(",      "mod(",   "round(", "union",
-                                         "intersect", "coalesce(", "except", "case "};
+  constexpr std::string_view kWords[] = {"sum(",  "avg(",      "mod(",      "round(", "cast(",
+                                         "union", "intersect", "coalesce(", "except", "case "};
   const auto is_said = [&](std::string_view word) { return has_letters_of(sql, word); };
   return std::ranges::any_of(kWords, is_said) ? Signs::kOfSums : found;
 }

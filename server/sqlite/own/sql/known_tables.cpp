@@ -127,6 +127,10 @@ static TablesWithDates::Written taken_by(const DeclaredColumn& column) {
   if (is_same_word(column.declaration, kMomentsInUtc)) written.size = kInUtc;
   if (has_letters(type.kob_type))
     written.size = is_padded(column.declaration) ? kPadded : size_of_date_text(column.declaration);
+  // As SQLite does, also for a type that it doesn't know.
+  const bool holds_texts =
+      makes_texts(column.declaration) || holds_texts_of_dates(column.declaration) || written.size;
+  if (has_letters(type.kob_type) && !holds_texts) written.kob_type = 0;
   return written;
 }
 

@@ -56,7 +56,7 @@ bool is_computed(const SqlExpression& e, bool has_marker, ExpressionTypes& types
   if (may_be_text(&e) || e.kind == Kind::kCast) return false;
   if (e.kind == Kind::kName && !is_of_changed_row(e, has_marker) && !types.declaration(e).empty())
     return false;
-  return holds_numbers(types.of(e).kob_type);
+  return holds_numbers(types.of(e).kob_type) && !types.holds_anything(e);
 }
 
 // A column knows it for what it is compared with: "n IN (1, ?)", but not "5 BETWEEN ? AND n".

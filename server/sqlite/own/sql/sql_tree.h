@@ -20,6 +20,8 @@
 #include <string_view>
 #include <vector>
 
+#include "server/store/database/sql_tokens.h"
+
 namespace kob::store {
 
 // Of the number with which a text begins, "1.5e+3" or "0x1f": Tokens take it for several words and
@@ -175,14 +177,6 @@ class SqlStatement {
 void visit(const SqlStatement& statement, const std::function<void(const SqlExpression&)>& show);
 // All of its queries, wherever they stand.
 std::vector<const SqlQuery*> queries_of(const SqlStatement& statement);
-
-// Of words in a text, where signs that are no letters hardly matter.
-inline bool is_same_letter(char a, char b) {
-  return (a | 0x20) == (b | 0x20);
-}
-inline bool has_letters_of(std::string_view text, std::string_view word) {
-  return !std::ranges::search(text, word, is_same_letter).empty();
-}
 
 // Both are parts of the same text.
 inline bool is_within(std::string_view part, std::string_view text) {

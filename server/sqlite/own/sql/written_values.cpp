@@ -52,6 +52,12 @@ void DatedStatement::convert_value(const SqlExpression& value, Dated column) {
 
 // SQLite writes "7.0" where PostgreSQL has "7".
 void DatedStatement::write_text(const SqlExpression& value, int32_t size) {
+  // Programs read these columns that know no milliseconds.
+  const auto leave_now = [this](const SqlExpression& e) {
+    if (is_now(e)) left_.insert(e.text.data());
+  };
+  leave_now(value);
+  for (const SqlExpression* choice : choices(value)) leave_now(*choice);
   if (std::exchange(size, size == kPadded ? 0 : size) == kPadded && !is_null(value))
     surround(value.text, "rtrim(", ", ' ')");
   // As many digits as stand there, "12345678901234567890", and no "1.2e+19".

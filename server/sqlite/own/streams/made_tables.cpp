@@ -5,7 +5,6 @@
 #include "own/database/columns.h"
 #include "own/layers/temporary_layers.h"
 #include "own/sql/known_tables.h"
-#include "own/sql/shapes_in_sql.h"
 #include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/view_expressions.h"
@@ -53,6 +52,16 @@ std::string numeric_like(const GX_COLUMN_DEF& column) {
                       std::to_string(column.decimal_digits) + ")");
 }
 
+// Columns that hold whatever they are given are such in the copy, too: texts of numbers would have
+// another order. So are the dates of other programs.
+std::optional<std::string> kept_declaration(const Cursor& result, int column) {
+  const char* const declared = result.statement.declaration(column);
+  const std::string type = declared ? declared : "";
+  const bool is_kept = result.statement.origin(column) &&
+                       has_letters(result.row.columns[column].kob_type) && !makes_texts(type);
+  return is_kept ? std::optional(type) : std::nullopt;
+}
+
 // Two of one name get others from SQLite. Nothing for them, nor for what can't be declared.
 std::string declared_columns(Session& s, const Cursor& result, bool is_temporary) {
   const GX_STREAM_ROW& row = result.row;
@@ -75,8 +84,9 @@ std::string declared_columns(Session& s, const Cursor& result, bool is_temporary
                              : column.kob_type != GX_SHAPE_TYPE     ? declaration_of(column)
                              : is_temporary ? declare_temporary_layer(s, *result.layer_in(i))
                                             : "geometry";
-    if (type.empty() || std::any_of(row.columns, row.columns + i, has_name)) return {};
-    columns += (i ? ", " : "") + quoted(view(column.column_name)) + " " + type;
+    const std::optional<std::string> kept = kept_declaration(result, i);
+    if ((type.empty() && !kept) || std::any_of(row.columns, row.columns + i, has_name)) return {};
+    columns += (i ? ", " : "") + quoted(view(column.column_name)) + " " + kept.value_or(type);
   }
   return columns;
 }
@@ -131,8 +141,7 @@ int32_t fill(Session& s, const Cursor& cursor, const NewTable& table, const std:
 
 std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
   const std::string sql = cursor.statement.prepared().sqlites_sql();
-  if (!Tokens(sql).is("CREATE"))
-    return keep_references(s, cursor.statement.prepared()), std::nullopt;
+  if (!Tokens(sql).is("CREATE")) return std::nullopt;
   const SqlStatement tree(sql);
   if (tree.verb() != "CREATE") return std::nullopt;
   const std::optional<NewTable> table = new_table(sql, tree.made());
@@ -149,7 +158,6 @@ std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
     if (status || !table->is_in_store) return status;
     const std::u16string name = table_name(from_utf8(tree.made()));
     status = make_layers_like(s, name, result);
-    if (!status) keep_references_of_new(s, "INSERT INTO " + table->name + " " + query);
     const bool has_layers = !status && !layers_of(s, name).empty();
     return has_layers ? forget_maker(s, name) : status;
   };
