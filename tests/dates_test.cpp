@@ -1002,6 +1002,14 @@ TEST_F(Dates, MayBeTextsOfDaysBesideThoseOfMoments) {
   for (const auto& [condition, count] : kConditions)
     EXPECT_EQ(number("SELECT count(*) FROM held WHERE " + std::string(condition)), count)
         << condition;
+  run_elsewhere("CREATE INDEX by_at ON held (at)");
+  for (const char* sign : {"=", "<", "<=", ">", ">="})
+    for (const char* day : {" '2021-01-31'", " date('2021-01-31', '-7 days')"}) {
+      const std::string plan = plan_of("SELECT * FROM held WHERE at " + std::string(sign) + day);
+      EXPECT_NE(plan.find("by_at (at"), plan.npos) << sign << day << ": " << plan;
+    }
+  ASSERT_EQ(run("UPDATE held SET at = CURRENT_TIMESTAMP"), 0);
+  EXPECT_EQ(number("SELECT min(length(at)) FROM held"), 19);  // as these programs read it
 }
 
 // SQLite makes a view without a look at its columns.

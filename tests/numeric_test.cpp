@@ -515,6 +515,29 @@ TEST_F(Numeric, BecomesAWholeNumberByItsType) {
   EXPECT_EQ(value("SELECT b FROM t"), "4");
 }
 
+// SQLite compares each value there as it is: '9' is no 9, and greater than 100.
+TEST_F(Numeric, StaysSuchInAColumnWithoutAType) {
+  KOB_ONLY_SQLITE("a column of PostgreSQL has a type");
+  ASSERT_EQ(run("CREATE TABLE t (k, v, price NUMBER, total NUMBER(10,2))"), 0);
+  ASSERT_EQ(run("INSERT INTO t (k, v, price) VALUES ('a', 2.5, 9), ('b', '9', 10), ('c', 'n/a', "
+                "100)"),
+            0);
+  ASSERT_EQ(run_with("INSERT INTO t (k, v) VALUES ('d', ?)", 9), 0);
+  ASSERT_EQ(run_with("UPDATE t SET v = ? WHERE k = 'a'", 3.5), 0);
+  ASSERT_EQ(run("CREATE TABLE copy AS SELECT k, v FROM t"), 0);
+  for (const char* table : {"t", "copy"}) {
+    const std::string ids = "SELECT group_concat(k) FROM (SELECT * FROM " + std::string(table);
+    EXPECT_EQ(value(ids + " WHERE v < 100 ORDER BY k)"), "a,d") << table;
+    EXPECT_EQ(value_with(ids + " WHERE v = ? ORDER BY k)", 9), "d") << table;
+    EXPECT_EQ(value(ids + " WHERE v = 'n/a' ORDER BY k)"), "c") << table;
+  }
+  EXPECT_EQ(value("SELECT count(*) FROM t WHERE price > 9"), "2");
+  // Nor does a table that finds words have numbers.
+  ASSERT_EQ(run("CREATE VIRTUAL TABLE words USING fts5(title)"), 0);
+  ASSERT_EQ(run("INSERT INTO words VALUES ('alpha beta')"), 0);
+  EXPECT_EQ(value("SELECT title FROM words WHERE words = 'beta'"), "alpha beta");
+}
+
 TEST_F(Numeric, HasSixDigitsOfAReal) {
   ASSERT_EQ(run("CREATE TABLE t (id integer, r real, lo real, hi real, n numeric(12,2), any_n "
                 "numeric)"),
