@@ -132,6 +132,32 @@ TEST_F(TriggersInSql, FollowColumnsThatAreMadeAnew) {
   EXPECT_EQ(rows("id = 1 AND n = 12.34 AND seen = '2021-05-06 07:08:09'"), 1);
 }
 
+// Texts of dates are compared with other words than dates.
+TEST_F(TriggersInSql, FollowTheTablesThatTheyRead) {
+  ASSERT_EQ(run("CREATE TABLE log (id integer, due varchar(20))"), 0);
+  ASSERT_EQ(run("INSERT INTO log VALUES (1, '2021-05-01'), (2, '2021-05-09')"), 0);
+  ASSERT_EQ(with_trigger("DELETE FROM log WHERE due < '2021-05-05'"), 0);
+  for (const char* sql :
+       {"CREATE TABLE new_log (id integer, due date)",
+        "INSERT INTO new_log SELECT id, CAST(due AS date) FROM log", "DROP TABLE log",
+        "ALTER TABLE new_log RENAME TO log", "INSERT INTO visits VALUES (1, NULL, 12.34)"})
+    ASSERT_EQ(run(sql), 0) << sql;
+  EXPECT_EQ(rows("id = 2"), 1);
+  EXPECT_EQ(rows("id = 1"), 0);
+}
+
+TEST_F(TriggersInSql, StayTheSameThroughManyChanges) {
+  ASSERT_EQ(run("CREATE TABLE log (id integer, total numeric(12,2))"), 0);
+  ASSERT_EQ(run("INSERT INTO log VALUES (1, 1)"), 0);
+  ASSERT_EQ(with_trigger("UPDATE log SET total = total + NEW.paid / 3"), 0);
+  for (int i = 0; i < 30; ++i)
+    ASSERT_EQ(run(("ALTER TABLE log ADD COLUMN c" + std::to_string(i) + " text").c_str()), 0);
+  if (TestStore::is_sqlite())
+    EXPECT_LT(number("SELECT length(sql) FROM sqlite_schema WHERE name = 'a'"), 1000);
+  ASSERT_EQ(run("INSERT INTO visits VALUES (1, NULL, 0.25)"), 0);
+  EXPECT_EQ(rows("total = 1.08"), 1);
+}
+
 // PostgreSQL tells it when the trigger runs.
 TEST_F(TriggersInSql, RefuseTablesThatTheyCannotWrite) {
   KOB_ONLY_SQLITE("PostgreSQL looks at a trigger when it runs");

@@ -43,7 +43,8 @@ int32_t drop(Session& s, std::u16string_view table) {
   int32_t status = check_references(s, table);
   if (!status) status = forget_archive(s, table);
   if (!status) status = forget_rasters(s, table);
-  if (!status) status = run_change(s, [&] { return s.run(sql.c_str()); });
+  const auto drop = [&] { return s.run(sql.c_str()); };
+  if (!status) status = run_change(s, drop, quoted_table(table));
   if (!status) status = lose_table_locks(s, table);
   if (!status) status = forget_what_is_known(s, table);
   return status ? status : look_for_foreign_changes(s);  // some entries belong to others
@@ -168,7 +169,8 @@ void create_table(Session& s) {
   if (!status)
     status = s.whole([&] {
       const std::string create = "CREATE TABLE " + quoted_table(table) + " (" + sql + ")";
-      const int32_t made = run_change(s, [&] { return s.run(create.c_str()); });
+      const auto make = [&] { return s.run(create.c_str()); };
+      const int32_t made = run_change(s, make, quoted_table(table));
       return made ? made : note_digits(s, table, {columns, static_cast<size_t>(count)});
     });
   s.answer(status);

@@ -12,4 +12,8 @@ int32_t run_clause(Session& s, const std::string& sql) {
   return statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error();
 }
 
+int32_t check_clause(Session& s, const std::string& sql) {
+  return prepare_for(s, sql, {}).ok() ? GXE_SUCCESS : s.dbms_error();
+}
+
 }  // namespace kob::store

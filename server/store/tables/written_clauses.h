@@ -13,6 +13,8 @@ class Session;
 // fits its column, or is refused. Nobody can bind a value for it. Gives 0, or the status of the
 // failure.
 int32_t run_clause(Session& s, const std::string& sql);
+// Looks only whether the statement could be run.
+int32_t check_clause(Session& s, const std::string& sql);
 
 }  // namespace kob::store
 

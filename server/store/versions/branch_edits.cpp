@@ -308,6 +308,8 @@ int32_t update_branch(Session& s, const VersionedTable& table, const std::string
   const std::string id = quoted(table.row_id), name = quoted_table(table.name),
                     columns = names_in_changes(table), entries = table.changes(),
                     edit = std::to_string(s.branch.edit);
+  // The entries are no layer, and would take shapes of any: the table itself tells whether it does.
+  if (int32_t status = check_clause(s, "UPDATE " + name + " SET " + clause)) return status;
   std::vector<int64_t> ids;
   const std::string where = condition.where() + condition.tail();
   if (int32_t status = choose_ids(s, with_tables("SELECT " + id + " FROM " + name + where), &ids))

@@ -89,7 +89,7 @@ int32_t check_references(Session&, std::u16string_view) {
   return GXE_SUCCESS;  // PostgreSQL knows
 }
 
-int32_t run_change(Session&, const std::function<int32_t()>& change) {
+int32_t run_change(Session&, const std::function<int32_t()>& change, std::string_view) {
   return change();
 }
 

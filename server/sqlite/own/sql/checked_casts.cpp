@@ -56,9 +56,14 @@ Check boolean_check(const std::string& v) {
           "boolean", "(lower(trim(", ")) IN (" + yes + "))"};
 }
 
-Check whole_check(const std::string& v, const NumberType& type) {
+// "n::integer" rounds, and so does each numeric(8); SQLite's own CAST drops the fraction.
+Check whole_check(const std::string& v, const NumberType& type, bool rounds) {
   const std::string whole = "CAST(" + v + " AS integer)";
   Check check{"typeof(" + v + ") = 'text' AND " + whole + " <> " + v, "whole number", "", ""};
+  if (rounds || type.is_rounded()) {
+    check.before = "iif(typeof(" + v + ") = 'real', round(" + v + "), ";
+    check.behind = ")";
+  }
   constexpr int kMostDigits = 18;  // that all fit into 64 bits
   check.is_whole = type.is_rounded();
   if (type.is_rounded() && type.digits <= kMostDigits)
@@ -115,7 +120,8 @@ class CheckedCasts {
  private:
   bool needs_look(const SqlExpression& cast) {
     const SqlExpression& value = cast.parts[0];
-    if (value.kind == Kind::kConstant) return false;
+    const bool is_part = value.kind == Kind::kFunction && is_same_word(value.word, "extract");
+    if (value.kind == Kind::kConstant || is_part) return false;
     const bool is_date = date_of_cast(cast).kob_type != 0;
     if (value.kind == Kind::kText && is_date) return false;  // which is looked at once
     const DeclaredType given = types_.of(value);
@@ -138,11 +144,12 @@ class CheckedCasts {
     // Computed once; but a sub-select has no aggregates of the rows around it, as in max(d).
     const bool is_apart = may_select_ && (value.query || value.text.find('?') != value.text.npos);
     const std::string v(is_apart ? "kob_v" : value.text);
-    const Check check = check_of(cast, v);
+    const std::string_view before(cast.text.data(), value.text.data() - cast.text.data());
+    const bool has_sign = !has_letters_of(before, "cast");  // "::"
+    const Check check = check_of(cast, v, has_sign);
     if (check.wrong.empty()) return;
     // "d::date", which would have other words for texts.
-    const std::string_view before(cast.text.data(), value.text.data() - cast.text.data());
-    if (!has_letters_of(before, "cast"))
+    if (has_sign)
       edits_.rewrite(cast.text, value.text, "(CAST(", " AS " + std::string(cast.word) + "))");
     // Nobody rounds it then as a double, which has fewer digits.
     if (check.is_whole) edits_.surround(value.text, "CAST(", " AS bigint)");
@@ -155,14 +162,15 @@ class CheckedCasts {
       edits_.surround(value.text, words, check.behind + " END");
   }
 
-  static Check check_of(const SqlExpression& cast, const std::string& v) {
+  static Check check_of(const SqlExpression& cast, const std::string& v, bool has_sign) {
     if (const DeclaredType date = date_of_cast(cast); date.kob_type) return date_check(v, date);
     if (is_same_word(cast.word, "uuid")) return uuid_check(v);
     if (is_boolean(cast)) return boolean_check(v);
     const std::string rounded = rounded_type(cast.word);
     const NumberType type = numbers_in(rounded.empty() ? cast.word : std::string_view(rounded));
     if (!type.kob_type) return {};
-    return holds_whole_numbers(type.kob_type) ? whole_check(v, type) : number_check(v, type);
+    return holds_whole_numbers(type.kob_type) ? whole_check(v, type, has_sign)
+                                              : number_check(v, type);
   }
 
   const SqlStatement statement_;

@@ -136,7 +136,7 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
         return word_default(e.rows, e.text);
       });
   if (makes_trigger(sql) && !wording.refused)
-    wording.sql = with_mark(wording.sql.empty() ? sql : wording.sql);
+    wording.sql = with_given_words(wording.sql.empty() ? sql : wording.sql, sql);
   return wording;
 }
 

@@ -13,6 +13,7 @@
 #include "own/database/decimal_number.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/database/searched_table.h"
+#include "own/sql/column_owners.h"
 #include "own/sql/dates_in_sql.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_definitions.h"
@@ -1041,10 +1042,25 @@ void ExpressionTypes::Known::learn(const SqlSelect& select, std::vector<std::str
   }
 }
 
+// "UPDATE visits AS v SET ... RETURNING visits.seen": there SQLite knows the table by its own name
+// alone, which nothing else knows.
+static std::string asked_name(const SqlSelect& select, std::string_view name) {
+  const std::string owner = unquoted(owner_in(name));
+  const auto is_called = [&](const SqlTable& table) {
+    return is_same_word(unquoted(table.called()), owner);
+  };
+  if (owner.empty() || select.tables.empty() || std::ranges::any_of(select.tables, is_called) ||
+      !is_same_word(unquoted(select.tables[0].name), owner))
+    return std::string(name);
+  return std::string(select.tables[0].called()).append(".").append(column_in(name));
+}
+
 bool ExpressionTypes::Known::ask(const SqlSelect& select,
                                  const std::vector<std::string_view>& wanted) {
+  std::vector<std::string> asked;
+  for (const std::string_view name : wanted) asked.push_back(asked_name(select, name));
   const Statement columns =
-      s.database.prepare(question(*select.query, from(select), {wanted.begin(), wanted.end()}));
+      s.database.prepare(question(*select.query, from(select), std::move(asked)));
   if (!columns.ok()) return false;
   for (size_t i = 0; i < wanted.size(); ++i)
     names[{&select, wanted[i]}] = {Told(columns, static_cast<int>(i)), std::nullopt};

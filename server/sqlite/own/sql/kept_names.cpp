@@ -126,34 +126,4 @@ const SqlExpression* given_by(const SqlExpression& value) {
   return items.size() == 1 && is_given(items[0].value) ? &items[0].value : nullptr;
 }
 
-// What stands behind the names; null for rows without.
-static const SqlQuery* named_in(const SqlQuery& rows) {
-  const auto& tables = rows.selects[0]->tables;
-  return tables.size() == 1 && tables[0].alias == kGiven ? tables[0].query.get() : nullptr;
-}
-
-std::string without_named_values(const SqlStatement& statement, std::string_view sql) {
-  if (!statement.is_whole()) return {};
-  SqlEdits edits(sql);
-  const auto free_value = [&](const SqlExpression& value) {
-    const SqlQuery* within = value.kind == Kind::kSelect ? named_in(*value.query) : nullptr;
-    if (within) edits.rewrite(value.text, within->selects[0]->items[0].value.text, "", "");
-  };
-  const auto free_rows = [&](const SqlQuery& rows) {
-    if (const SqlQuery* within = named_in(rows))
-      return edits.rewrite(rows.text, within->selects[1]->tables[0].query->text, "", "");
-    for (const auto& select : rows.selects)
-      for (const SqlSelect::Item& item : select->items) free_value(item.value);
-  };
-  if (statement.source()) free_rows(*statement.source());
-  for (const SqlStatement::Set& set : statement.sets()) {
-    if (set.columns.size() == 1)
-      free_value(set.value);
-    else if (set.value.kind == Kind::kSelect)
-      free_rows(*set.value.query);
-    for (const SqlExpression& part : set.value.parts) free_value(part);
-  }
-  return edits.empty() ? "" : edits.text();
-}
-
 }  // namespace kob::store

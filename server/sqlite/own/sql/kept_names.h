@@ -5,8 +5,6 @@
 //   INSERT INTO log (n) SELECT n FROM (SELECT NULL AS n WHERE false UNION ALL SELECT * FROM
 //     (SELECT count(*) + 1 FROM visits)) AS kob_given WHERE true
 //   INSERT INTO log (n) VALUES ((SELECT n FROM (SELECT new.n / 2 AS n) AS kob_given))
-//
-// The client's words stay, since the table may get other types (renewed_triggers.h).
 #ifndef KOB_SERVER_SQLITE_OWN_SQL_KEPT_NAMES_H_
 #define KOB_SERVER_SQLITE_OWN_SQL_KEPT_NAMES_H_
 
@@ -27,9 +25,6 @@ std::string with_named_values_kept(Session& s, const WordedText& text, const Sql
 // Is it such a name? And which one is the value of a sub-select? Null for any other.
 bool is_given(const SqlExpression& value);
 const SqlExpression* given_by(const SqlExpression& value);
-
-// The client's words again; empty where there are no such names.
-std::string without_named_values(const SqlStatement& statement, std::string_view sql);
 
 }  // namespace kob::store
 

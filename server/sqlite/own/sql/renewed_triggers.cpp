@@ -1,8 +1,9 @@
 #include "own/sql/renewed_triggers.h"
 
-#include "own/sql/known_tables.h"
-#include "own/sql/kept_names.h"
-#include "own/sql/sql_definitions.h"
+#include <algorithm>
+#include <set>
+
+#include "own/database/stored_sql.h"
 #include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"
 #include "server/store/database/sql_tokens.h"
@@ -11,67 +12,124 @@
 namespace kob::store {
 namespace {
 
-constexpr std::string_view kMark = "/* kob */ ";
+constexpr std::string_view kBegin = "/* kob ", kEnd = " */ ", kBetween = ": ";
 
-// How the tables that a trigger writes declare their columns.
-std::string written_types(Session& s, std::string_view trigger) {
-  std::string types;
-  for (const DefinedExpression& e : defined_expressions(trigger)) {
-    if (e.kind != DefinedExpression::kStatement) continue;
-    const SqlStatement statement(e.text, e.rows);
-    const bool writes = statement.verb() == "INSERT" || statement.verb() == "UPDATE";
-    if (!writes || !statement.is_whole()) continue;
-    const FoundTable table = name_of(statement.query().selects[0]->tables[0]);
-    for (const DeclaredColumn& column : declared_columns(s, table))
-      types += column.declaration + ",";
+// Where the last END begins.
+size_t end_of(std::string_view trigger) {
+  size_t end = 0;
+  for (Tokens token(trigger); token; token.next())
+    if (token.is("END")) end = token.begin();
+  return end;
+}
+
+// FNV-1a of a trigger between its name and its end: SQLite writes anew what stands before that, and
+// leaves out what stands behind it.
+std::string hash_of(std::string_view trigger) {
+  Tokens token(trigger);
+  while (token && !token.is("ON")) token.next();
+  uint64_t hash = 14695981039346656037u;
+  for (const char c : trigger.substr(token.begin(), end_of(trigger) - token.begin()))
+    hash = (hash ^ static_cast<uint8_t>(c)) * 1099511628211u;
+  return std::to_string(hash);
+}
+
+// Nothing in it ends the comment in which it stands.
+std::string in_comment(std::string_view sql) {
+  std::string text;
+  for (const char c : sql) text.append(c == '*' ? "*." : std::string(1, c));
+  return text;
+}
+std::string out_of_comment(std::string_view text) {
+  std::string sql;
+  for (size_t i = 0; i < text.size(); ++i) {
+    sql += text[i];
+    if (text[i] == '*') ++i;
   }
-  return types;
+  return sql;
+}
+
+// The client's words. Nothing for a trigger of somebody else, or one that has been changed.
+std::optional<std::string> given_words(std::string_view trigger) {
+  const size_t begin = trigger.rfind(kBegin);
+  if (begin == trigger.npos) return std::nullopt;
+  const size_t end = trigger.find(kEnd, begin);
+  if (end == trigger.npos) return std::nullopt;
+  const std::string_view comment =
+      trigger.substr(begin + kBegin.size(), end - begin - kBegin.size());
+  const size_t between = std::min(comment.find(kBetween), comment.size());
+  const std::string rest =
+      std::string(trigger.substr(0, begin)).append(trigger.substr(end + kEnd.size()));
+  if (comment.substr(0, between) != hash_of(rest)) return std::nullopt;
+  return between == comment.size() ? rest
+                                   : out_of_comment(comment.substr(between + kBetween.size()));
+}
+
+std::set<std::string> words_in(std::string_view sql) {
+  std::set<std::string> words;
+  for (Tokens token(sql); token; token.next()) {
+    std::string word = unquoted(*token);
+    std::ranges::transform(word, word.begin(), [](char c) { return c | 0x20; });
+    words.insert(std::move(word));
+  }
+  return words;
 }
 
 }  // namespace
 
-std::string with_mark(std::string_view trigger) {
-  if (trigger.find(kMark) != trigger.npos) return std::string(trigger);
-  size_t end = 0;
-  for (Tokens token(trigger); token; token.next())
-    if (token.is("END")) end = token.begin();
-  return std::string(trigger.substr(0, end)).append(kMark).append(trigger.substr(end));
+std::string with_given_words(std::string_view trigger, std::string_view given) {
+  const size_t end = end_of(trigger);
+  const std::string words = trigger == given ? "" : std::string(kBetween) + in_comment(given);
+  return std::string(trigger.substr(0, end))
+      .append(kBegin)
+      .append(hash_of(trigger) + words)
+      .append(kEnd)
+      .append(trigger.substr(end));
 }
 
-std::map<std::string, WritingTriggers::Trigger> WritingTriggers::find() const {
-  std::map<std::string, Trigger> triggers;
-  Statement row = s_.database.prepare(
+ClientsTriggers::ClientsTriggers(Session& s, std::string_view change) : s_(s) {
+  std::set<std::string> changed = words_in(change);
+  for (const char* word : {"alter", "table", "create", "drop", "on", "set", "not", "null", "(", ")",
+                           ",", ";", ".", "=", "'"})
+    changed.erase(word);
+  Statement row = s.database.prepare(
       "SELECT name, sql FROM sqlite_schema WHERE type = 'trigger' AND instr(sql, ?)");
-  for (row.bind(1, kMark); row.step();) {
-    const std::string sql(row.bytes(1));
-    triggers[std::string(row.bytes(0))] = {sql, written_types(s_, sql)};
+  for (row.bind(1, kBegin); row.step();) {
+    std::optional<std::string> given = given_words(row.bytes(1));
+    if (!given) continue;
+    const std::set<std::string> words = words_in(*given);
+    const bool is_meant = change.empty() || std::ranges::any_of(changed, [&](const auto& word) {
+                            return words.contains(word);
+                          });
+    if (is_meant) triggers_.push_back({row.text(0), std::move(*given)});
   }
-  return triggers;
 }
 
-int32_t WritingTriggers::renew(const std::string& name, const std::string& sql) const {
-  const Wording given = word_definition(sql, [](const DefinedExpression& e, std::string_view text) {
-    Wording words;
-    if (e.kind == DefinedExpression::kStatement)
-      words.sql = without_named_values(SqlStatement(text, e.rows), text);
-    return words;
-  });
-  const std::string trigger = quoted(from_utf8(name));
-  if (int32_t status = s_.run(("DROP TRIGGER " + trigger).c_str())) return status;
-  if (prepare_for(s_, given.sql.empty() ? sql : given.sql, {}).run()) return GXE_SUCCESS;
-  s_.dbms_error();
-  return s_.error(GXE_DBMS_ERROR, SQLITE_ERROR,
-                  u"the trigger " + from_utf8(name) +
-                      u" writes into the table: drop it first, and make it again (" +
-                      std::u16string(s_.error_message) + u")");
+int32_t ClientsTriggers::show() const {
+  for (const auto& [name, given] : triggers_) {
+    if (int32_t status = s_.run(("DROP TRIGGER " + quoted(name)).c_str())) return status;
+    if (int32_t status = run_stored(s_, {with_given_words(given, given)})) return status;
+  }
+  return GXE_SUCCESS;
 }
 
-int32_t WritingTriggers::follow() const {
-  for (const auto& [name, trigger] : find()) {
-    const auto before = types_.find(name);
-    const bool is_same = before != types_.end() && before->second.types == trigger.types;
-    if (is_same || trigger.types.empty()) continue;
-    if (int32_t status = renew(name, trigger.sql)) return status;
+int32_t ClientsTriggers::fit() const {
+  Statement row = s_.database.prepare(
+      "SELECT sql FROM sqlite_schema WHERE type = 'trigger' AND name = ? COLLATE NOCASE");
+  for (const auto& [name, given] : triggers_) {
+    row.reset();
+    if (!row.bind(1, name).step()) continue;  // gone with its table
+    // SQLite may have given other names to what stands there.
+    std::string sql(row.bytes(0));
+    const size_t begin = sql.rfind(kBegin);
+    if (begin != sql.npos) sql.erase(begin, sql.find(kEnd, begin) + kEnd.size() - begin);
+    row.reset();
+    if (int32_t status = s_.run(("DROP TRIGGER " + quoted(name)).c_str())) return status;
+    if (prepare_for(s_, sql, {}).run()) continue;
+    s_.dbms_error();
+    return s_.error(GXE_DBMS_ERROR, SQLITE_ERROR,
+                    u"the trigger " + name +
+                        u" can't go on so: drop it first, and make it again (" +
+                        std::u16string(s_.error_message) + u")");
   }
   return GXE_SUCCESS;
 }

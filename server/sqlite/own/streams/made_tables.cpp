@@ -162,7 +162,8 @@ std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
     return has_layers ? forget_maker(s, name) : status;
   };
   // A file that can only be read takes temporary tables.
-  return table->is_in_store ? s.alone([&] { return run_change(s, make); }) : s.whole(make, "BEGIN");
+  return table->is_in_store ? s.alone([&] { return run_change(s, make, table->name); })
+                            : s.whole(make, "BEGIN");
 }
 
 }  // namespace kob::store

@@ -387,18 +387,20 @@ int32_t past_refusals(Session& s, const std::function<int32_t()>& change) {
 
 // SQLite writes the new name of a table also where a trigger says `excluded`, which then keeps old
 // values.
-int32_t run_change(Session& s, const std::function<int32_t()>& change) {
+int32_t run_change(Session& s, const std::function<int32_t()>& change, std::string_view words) {
   const OthersNames named(s);
-  const WritingTriggers writing(s);
+  const ClientsTriggers clients(s, words);
+  int32_t status = clients.show();
   const std::vector<Trigger> triggers = upserting_triggers(s);
-  int32_t status = past_refusals(s, change);
+  if (!status) status = past_refusals(s, change);
   if (!status) status = restore_excluded(s, triggers);
-  if (!status) status = writing.follow();
+  if (!status) status = clients.fit();
   return status ? status : named.follow(s);
 }
 
 int32_t change_schema(Session& s, const std::function<int32_t()>& change, std::string_view sql) {
-  if (Tokens(sql).is("CREATE")) return s.whole([&] { return run_change(s, change); });
+  if (Tokens(sql).is("CREATE"))
+    return s.whole([&] { return run_change(s, change, defined_table(sql).name); });
   return s.alone([&] {
     if (int32_t refused = check_dropped_table(s, sql)) return refused;
     const std::vector<Known> tables = known_tables(s), all = all_tables(s);
@@ -406,7 +408,7 @@ int32_t change_schema(Session& s, const std::function<int32_t()>& change, std::s
     std::vector<std::vector<KnownColumn>> columns;
     for (const auto& [catalogue, field] : kNamedColumns)
       columns.push_back(known_columns(s, std::string(catalogue), std::string(field)));
-    int32_t status = keep_row_ids(s, [&] { return run_change(s, change); });
+    int32_t status = keep_row_ids(s, [&] { return run_change(s, change, sql); });
     // SQLite itself refuses what the triggers of branches could not bear.
     if (status && s.error_message.starts_with(u"error in trigger kob_branch_"))
       status = GXE_NOT_ON_MULTIVERSION;
