@@ -74,9 +74,16 @@ void DatedStatement::order_by_moments(const SqlSelect& select, const SqlTable& t
   for (const std::string& name : types_.columns_of(select, table)) {
     const bool is_moment = std::ranges::any_of(
         moments, [&](const std::string& one) { return is_same_quoted(one, name); });
+    if (!is_moment) {
+      add_to(columns, name);
+      continue;
+    }
     // What is computed may be a number, which knows no collation.
+    const Statement row =
+        s_.database.prepare("SELECT " + name + " FROM " + std::string(table.text));
+    const bool is_held = !table.query && row.ok() && row.declaration(0);
     add_to(columns,
-           is_moment ? "kob_any_moment(" + name + ") COLLATE kob_moments AS " + name : name);
+           (is_held ? name : "kob_any_moment(" + name + ")") + " COLLATE kob_moments AS " + name);
   }
   const bool has_name = table.query || !table.alias.empty();
   surround(table.text, "(SELECT " + columns + " FROM ",
@@ -118,7 +125,8 @@ void DatedStatement::look_at_comparison(const SqlExpression& e) {
   if (std::ranges::find(kComparisons, e.word) != std::end(kComparisons)) {
     narrow(e);
     keeps_time_ = e.is("IS");
-    if (!test_texts_apart(e) && !compare_held_moments(e)) meet(e.parts[0], e.parts[1], e.is("IN"));
+    if (!test_texts_apart(e) && !compare_held_moments(e) && !compare_moments(e))
+      meet(e.parts[0], e.parts[1], e.is("IN"));
     keeps_time_ = false;
   } else if (e.is("BETWEEN")) {
     if (compare_held_moments(e)) return;
@@ -592,6 +600,16 @@ bool DatedStatement::compare_held_moments(const SqlExpression& e) {
   surround(name.text, "kob_date(", ", 0)");
   convert(first, {GX_DATE_TYPE}, Use::kComparison);
   if (is_between) convert(last, {GX_DATE_TYPE}, Use::kComparison);
+  return true;
+}
+
+// "a.at = b.at", for which SQLite makes an index by itself.
+bool DatedStatement::compare_moments(const SqlExpression& e) {
+  const auto is_column = [this](const SqlExpression& part) {
+    return part.kind == Kind::kName && dated(part).is_moment() && !types_.declaration(part).empty();
+  };
+  if (is_kept_ || e.parts.size() != 2 || !std::ranges::all_of(e.parts, is_column)) return false;
+  surround(e.parts[0].text, "", " COLLATE kob_moments");
   return true;
 }
 

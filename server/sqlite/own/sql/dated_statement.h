@@ -123,6 +123,7 @@ class DatedStatement {
   void narrow(const SqlExpression& e);
   bool test_texts_apart(const SqlExpression& e);
   bool compare_held_moments(const SqlExpression& e);
+  bool compare_moments(const SqlExpression& e);
 
   // --- What becomes a date
   void convert(const SqlExpression& e, Dated to, Use what);
