@@ -282,7 +282,9 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  * number that is bound in "seen + ?" is one of days in SQLite, and of seconds in PostgreSQL.
  *
  * A trigger of SQLite runs as soon as its row is written, before the statement writes the next one,
- * and what it changes itself doesn't set it off again. It goes on with a table that is renamed.
+ * and what it changes itself doesn't set it off again. It goes on with a table that is renamed, and
+ * with one that is made anew with other types. A view goes by the types that its tables had: make it
+ * anew when these change, as PostgreSQL demands.
  *
  * Functions of texts see dates as they are written here in SQLite; PostgreSQL wants CAST(seen AS
  * text). What is cast to a text may look otherwise: SQLite writes '{0000...}' with capitals for a

@@ -287,11 +287,13 @@ void Fractions::write_digits(const SqlExpression& e) {
   if (!digits || is_whole_column) return;
   const std::string count = std::to_string(*digits);
   if (!is_kept_) return edits_.surround(e.text, "kob_amount(", ", " + count + ")");
-  if (e.kind != Kind::kSelect)
-    edits_.surround(
-        e.text,
-        "CASE WHEN " + std::string(e.text) + " IS NOT NULL THEN printf('%." + count + "f', ",
-        ") END");
+  if (e.kind == Kind::kSelect) return;
+  // "a % 0.3" by itself is NULL for SQLite, which divides whole numbers there.
+  const std::string value(e.is("%")
+                              ? std::string(e.parts[0].text) + " + " + std::string(e.parts[1].text)
+                              : std::string(e.text));
+  edits_.surround(e.text, "CASE WHEN " + value + " IS NOT NULL THEN printf('%." + count + "f', ",
+                  ") END");
 }
 
 // SQLite itself heeds no digits.

@@ -187,6 +187,17 @@ void follow_renames(Session& s, const std::vector<Known>& before, std::vector<st
   }
 }
 
+// Views and triggers that were out of the way. They may say what doesn't go with the tables any
+// more.
+int32_t make_anew(Session& s, const std::vector<std::string>& definitions) {
+  for (const std::string& sql : definitions)
+    if (run_stored(s, {sql}))
+      return s.error(GXE_DBMS_ERROR, SQLITE_ERROR,
+                     std::u16string(s.error_message) + u", in " + from_utf8(sql.substr(0, 80)) +
+                         u"...: drop that first");
+  return GXE_SUCCESS;
+}
+
 int32_t past_unreadable(Session& s, const std::function<int32_t()>& change) {
   std::vector<std::string> make_again;
   std::vector<Known> before;
@@ -211,7 +222,7 @@ int32_t past_unreadable(Session& s, const std::function<int32_t()>& change) {
     if (const ArchivedPtr archive = archived_table(s, table); archive && !status)
       status = watch_archived_table(s, *archive);
   if (!make_again.empty()) follow_renames(s, before, &make_again);
-  return status ? status : run_stored(s, make_again);
+  return status ? status : make_anew(s, make_again);
 }
 
 // Collations that only other programs have, as long as the schema is changed. Any comparison by one
