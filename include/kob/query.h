@@ -274,6 +274,7 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  * Besides, id = ANY (SELECT ...) and id <> ALL (SELECT ...). Columns of numeric(12, 2) are computed
  * exactly in both; those of a plain numeric are doubles in SQLite: compare round(sum(amount), 2).
  *
+ * A boolean is a number in SQLite: compare it with true and false, and not with 'true'.
  * CAST(2.7 AS integer) is 2 in SQLite and 3 in PostgreSQL, and CAST('x' AS integer) is 0 there. Both
  * have 3 for 2.7::integer and for round(2.7).
  *
