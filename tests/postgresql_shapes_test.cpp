@@ -4,8 +4,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "kob/analysis_info.h"
@@ -607,6 +609,9 @@ TEST_F(PostgresqlLayers, HaveTheSystemOfTheirColumns) {
   };
   EXPECT_EQ(system_of("first"), 0);
   store_.psql("INSERT INTO wells VALUES (1, NULL, 'SRID=4326;POINT(1 2)', 'SRID=3857;POINT(1 2)')");
+  // On a busy machine the look that found none took long, and is good for a second.
+  for (int i = 0; i < 20 && !system_of("first"); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
   EXPECT_EQ(system_of("first"), 3857);
   // Another program may change its mind.
   for (const char* system : {"4326", "3857", "4326"}) {

@@ -448,8 +448,10 @@ static std::string text_of_number(int32_t type, const void* value) {
       return std::to_string(value_at<int32_t>(value));
     case GX_INT64_TYPE:
       return std::to_string(value_at<int64_t>(value));
+    case GX_FLOAT32_TYPE:
+      return text_of_real(value_at<float>(value));
     default:
-      return digits_of(type == GX_FLOAT32_TYPE ? value_at<float>(value) : value_at<double>(value));
+      return text_of_real(value_at<double>(value));
   }
 }
 
@@ -487,7 +489,9 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
       const DateMarker* date = statement.date_at(place);
       // "day >= ?" with the present moment finds today's rows, as in PostgreSQL.
       const bool has_size = date && !date->is_chosen && (date->is_written || date->size);
-      const double day = held_day(value_at<double>(value), has_size ? date->size : column.size);
+      const bool is_day = column.size == GX_SIZE_DATE_ONLY;  // as the program says
+      const int32_t size = !has_size || (is_day && !date->size) ? column.size : date->size;
+      const double day = held_day(value_at<double>(value), size);
       if (!is_known(day)) return GXE_INVALID_DATE;
       if (date && date->is_written && date->kob_type == GX_TIMESTAMP_TZ)
         return bind_date(statement, *date, from_utf8(text_of_date(day, 0)).c_str());

@@ -124,6 +124,7 @@ void DatedStatement::look_at_comparison(const SqlExpression& e) {
   constexpr std::string_view kComparisons[] = {"=", "<>", "<", "<=", ">", ">=", "IS", "IN"};
   if (std::ranges::find(kComparisons, e.word) != std::end(kComparisons)) {
     narrow(e);
+    narrow_day(e);
     keeps_time_ = e.is("IS");
     if (!test_texts_apart(e) && !compare_held_moments(e) && !compare_moments(e))
       meet(e.parts[0], e.parts[1], e.is("IN"));
@@ -634,6 +635,23 @@ void DatedStatement::narrow(const SqlExpression& e) {
   if (e.is("=") || e.word[0] != before)
     conditions += " AND (" + column + " >= kob_day(" + moment + ", -1) OR " + column + " < '')";
   surround(e.text, "(", conditions + ")");
+}
+
+// "date(seen) = ?", where a moment may be bound, which is no day. An index of date(seen) finds the
+// day all the same.
+void DatedStatement::narrow_day(const SqlExpression& e) {
+  const bool is_turned = e.parts[0].kind == Kind::kMarker;
+  const SqlExpression &day = e.parts[is_turned], &value = e.parts[!is_turned];
+  const bool is_day = day.kind == Kind::kFunction && is_same_word(day.word, "date");
+  const bool has_order = e.is("=") || e.word[0] == '>' || (e.word[0] == '<' && !e.is("<>"));
+  if (!is_day || value.kind != Kind::kMarker || is_kept_ || !has_order) return;
+  const bool is_after = (e.word[0] == '>') != is_turned;
+  surround(e.text, "(",
+           " AND " + std::string(day.text) +
+               (e.is("=")  ? " = "
+                : is_after ? " >= "
+                           : " <= ") +
+               "date(?" + std::to_string(value.place) + "))");
 }
 
 // --- Orders -------------------------------------------------------------------------------------

@@ -124,6 +124,7 @@ class DatedStatement {
   bool test_texts_apart(const SqlExpression& e);
   bool compare_held_moments(const SqlExpression& e);
   bool compare_moments(const SqlExpression& e);
+  void narrow_day(const SqlExpression& e);
 
   // --- What becomes a date
   void convert(const SqlExpression& e, Dated to, Use what);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "own/database/columns.h"
+#include "own/sql/column_owners.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_tree.h"
@@ -38,6 +39,8 @@ class TextMarkers {
   void write_value(const SqlExpression& value, std::string_view column);
   static std::vector<DeclaredType> types_of_their_own(size_t num_markers);
   int marker_in(const SqlExpression& e);
+  bool may_be_number(const SqlExpression& e);
+  bool is_given_by_number(const SqlExpression& name);
   // Those that have been found since then stay numbers when numbers are bound.
   void take_numbers(size_t since) {
     for (size_t i = since; i < found_.size(); ++i) found_[i].takes_numbers = true;
@@ -133,6 +136,43 @@ void TextMarkers::meet(const SqlExpression& a, const SqlExpression& b) {
   meet(all);
 }
 
+// "(SELECT v AS w FROM kv)", of which the name is w.
+bool TextMarkers::is_given_by_number(const SqlExpression& name) {
+  const std::string wanted = unquoted(column_in(name.word));
+  const auto is_it = [&](const SqlSelect& select) {
+    return std::ranges::any_of(select.items, [&](const SqlSelect::Item& item) {
+      return is_same_word(name_of(select, item), wanted) && may_be_number(item.value);
+    });
+  };
+  if (!name.scope) return false;
+  for (const SqlTable& table : name.scope->tables)
+    if (table.query &&
+        std::ranges::any_of(table.query->selects, [&](const auto& one) { return is_it(*one); }))
+      return true;
+  return false;
+}
+
+// Columns that aren't of texts hold what they are given, and so does JSON: there 5 is no '5'.
+bool TextMarkers::may_be_number(const SqlExpression& e) {
+  constexpr std::string_view kGiving[] = {
+      "nullif", "min", "max", "abs", "lag", "lead", "+", "first_value", "last_value", "nth_value"};
+  if (e.kind == Kind::kName) {
+    const std::string declaration = types_.declaration(e);
+    return !declaration.empty() ? !makes_texts(declaration)
+                                : types_.holds_anything(e) || is_given_by_number(e);
+  }
+  if (e.kind == Kind::kSelect) {
+    const auto& items = e.query->selects[0]->items;
+    return !items.empty() && may_be_number(items[0].value);
+  }
+  if (e.is("->>") || (e.kind == Kind::kFunction && is_same_word(e.word, "json_extract")))
+    return true;
+  const auto is_one = [this](const SqlExpression& part) { return may_be_number(part); };
+  if (std::ranges::any_of(kGiving, [&](auto name) { return is_same_word(e.word, name); }))
+    return std::ranges::any_of(e.parts, is_one);
+  return std::ranges::any_of(choices(e), [&](const auto* one) { return is_one(*one); });
+}
+
 void TextMarkers::meet(const Expressions& all) {
   const std::function<bool(const SqlExpression*)> is_marker = [&](const SqlExpression* e) {
     const Expressions chosen = choices(*e);
@@ -147,7 +187,7 @@ void TextMarkers::meet(const Expressions& all) {
   });
   const size_t before = found_.size();
   for (const SqlExpression* e : all) add(*e, are_times ? GX_SIZE_TIME_ONLY : 0, false);
-  if (std::ranges::any_of(all, [&](const auto* e) { return types_.holds_anything(*e); }))
+  if (std::ranges::any_of(all, [&](const auto* e) { return may_be_number(*e); }))
     take_numbers(before);
 }
 

@@ -260,7 +260,11 @@ Wording wording_of(Session& s, const Prepared& statement) {
   wording.refused = refuse_moved_shapes(s, statement);
   if (wording.refused) return wording;
   const std::string_view sql = statement.sqlites_sql();
-  const bool writes = !statement.writes.empty() && !is_servers(statement.writes.front());
+  // The server's tables are written as they are, but for what a client's clause sets
+  // (run_clause()).
+  const bool is_clause = s.dates->is_clients && !sqlite3_bind_parameter_count(statement.handle);
+  const bool writes =
+      !statement.writes.empty() && (is_clause || !is_servers(statement.writes.front()));
   const bool is_gated = writes && s.dates->is_clients && !statement.changes_everything;
   if (is_gated)
     if (std::optional<Wording> plain = word_plain_statement(s, sql)) return std::move(*plain);

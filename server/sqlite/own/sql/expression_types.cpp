@@ -902,6 +902,7 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
   for (size_t i = 0; i < types.size(); ++i) {  // what is bound may have any digits
     if (types[i].kob_type || parts[i]->kind == Kind::kConstant) continue;
     if (is_numeric(type)) return numeric_with(kAnyDigits);
+    if (is_unknown(i) && type.kob_type == GX_FLOAT32_TYPE) return {GX_FLOAT64_TYPE, 0};
     if (parts[i]->kind != Kind::kText && holds_whole_numbers(type.kob_type) && !type.decimal_digits)
       return {type.kob_type, 0, kMayBeFraction};
   }
@@ -1152,8 +1153,12 @@ DeclaredType ExpressionTypes::Known::told_type(const Told& column) {
   DeclaredType type = type_of_column(s, origin, word);
   if (type.kob_type == GX_UUID_TYPE && !holds_uuids(type.kob_type, word))
     type.decimal_digits = kAllAreGiven;
-  // Its values tell the type of a column that nobody has declared, and SQLite goes by each.
+  // Its values tell the type of a column that nobody has declared, and SQLite goes by each. Other
+  // programs' INTEGER may hold 4.25, too.
   if (!declaration && type.kob_type == GX_FLOAT64_TYPE) return {type.kob_type, 0, kIsOfText};
+  if (holds_whole_numbers(type.kob_type) && (!declaration || may_grow(word)) &&
+      !s.database.key_column(origin.table, origin.column).is_key)
+    return {type.kob_type, 0, kMayBeFraction};
   return declaration ? counted_type(type, word) : type;
 }
 

@@ -210,7 +210,8 @@ void Fractions::shorten_reals(const Expressions& all) {
   };
   const auto may_be = [&](const SqlExpression* one) {
     const DeclaredType type = types_.of(*one);
-    return !type.kob_type || one->kind == Kind::kText || is_short(one) ||
+    const bool is_bound = one->text.find('?') != one->text.npos;  // and may have more digits
+    return (!type.kob_type && !is_bound) || one->kind == Kind::kText || is_short(one) ||
            holds_whole_numbers(type.kob_type) || is_numeric(type);
   };
   if (std::ranges::none_of(all, is_short) || !std::ranges::all_of(all, may_be)) return;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "own/layers/temporary_layers.h"
+#include "own/sql/sql_definitions.h"
 #include "own/sql/sql_tree.h"
 #include "server/store/layers/layers.h"
 
@@ -21,7 +22,9 @@ bool is_own(std::string_view schema) {
 
 class MovedShapes {
  public:
-  MovedShapes(Session& s, std::string_view sql) : s_(s), statement_(explained(sql)) {}
+  // `rows`: see SqlStatement.
+  MovedShapes(Session& s, std::string_view sql, std::string_view rows = {})
+      : s_(s), statement_(explained(sql), rows) {}
   Failure find();
 
  private:
@@ -29,6 +32,7 @@ class MovedShapes {
   Layers given_by(const SqlQuery& query);
   Layers given_by(const SqlSelect& select);
   LayerPtr layer_of_value(const SqlExpression& e);
+  LayerPtr layer_of_column(std::string_view name, const SqlSelect* scope);
   LayerPtr origin(const Statement& row, int column);
   // Gives the one that there is.
   LayerPtr meet(const LayerPtr& a, const LayerPtr& b);
@@ -114,24 +118,40 @@ Layers MovedShapes::given_by(const SqlSelect& select) {
   return given;
 }
 
+// In the nearest rows that have it, which are OLD and NEW at last.
+LayerPtr MovedShapes::layer_of_column(std::string_view name, const SqlSelect* scope) {
+  const SqlSelect* const last = statement_.query().outer;
+  while (scope) {
+    const Statement row = s_.database.prepare(with_clause(scope->query) + "SELECT " +
+                                              std::string(name) + from_clause(*scope));
+    if (row.ok()) return origin(row, 0);
+    const SqlSelect* const outer = around(*scope);
+    scope = outer || scope == last ? outer : last;
+  }
+  return nullptr;
+}
+
+// Does a function give one of its arguments, a shape as it is?
+static bool gives_argument(std::string_view function) {
+  constexpr std::string_view kNames[] = {"coalesce",    "ifnull",     "iif",      "nullif",
+                                         "min",         "max",        "lag",      "lead",
+                                         "first_value", "last_value", "nth_value"};
+  return std::ranges::any_of(kNames, [&](auto name) { return is_same_word(function, name); });
+}
+
 LayerPtr MovedShapes::layer_of_value(const SqlExpression& e) {
   if (e.kind == Kind::kSelect) {
     const Layers given = given_by(*e.query);
     return given.empty() ? nullptr : given[0];
   }
-  if (e.kind == Kind::kName && e.scope) {
-    const Statement row =
-        s_.database.prepare("SELECT " + std::string(e.word) + from_clause(*e.scope));
-    return row.ok() ? origin(row, 0) : nullptr;
-  }
+  if (e.kind == Kind::kName) return layer_of_column(e.word, e.scope);
   LayerPtr found;
   if (e.kind == Kind::kCase) {
     for (size_t i = 2; i < e.parts.size(); i += 2)  // behind each THEN
       found = meet(found, layer_of_value(e.parts[i]));
     if (e.parts.size() % 2 == 0) found = meet(found, layer_of_value(e.parts.back()));  // ELSE
   }
-  const bool gives_argument = is_same_word(e.word, "coalesce") || is_same_word(e.word, "ifnull");
-  if (e.kind == Kind::kFunction && gives_argument)
+  if (e.kind == Kind::kFunction && gives_argument(e.word))
     for (const SqlExpression& part : e.parts) found = meet(found, layer_of_value(part));
   return found;
 }
@@ -140,8 +160,12 @@ LayerPtr MovedShapes::layer_of_value(const SqlExpression& e) {
 
 Failure refuse_moved_shapes(Session& s, const Prepared& statement) {
   if (statement.changes_everything) {
+    const std::string_view sql = statement.sqlites_sql();
+    for (const DefinedExpression& e : defined_expressions(sql))
+      if (e.kind == DefinedExpression::kStatement)
+        if (Failure refused = MovedShapes(s, e.text, e.rows).find()) return refused;
     // SQLite itself looks at the tables of a view only when it is read.
-    const SqlStatement made(statement.sqlites_sql());
+    const SqlStatement made(sql);
     if (!made.is_whole() || !made.makes_view()) return {};
     const Statement shown = s.database.prepare(made.query().text);
     return shown.ok() ? refuse_moved_shapes(s, shown.prepared()) : Failure{};

@@ -131,8 +131,10 @@ int32_t type_of_values(Session& s, const Origin& origin) {
   const std::u16string name = origin.table + u'\0' + origin.column;
   auto& known = s.numbers.of_values;
   if (const auto found = known.find(name); found != known.end()) return found->second;
-  Statement row = s.database.prepare("SELECT " + quoted(origin.column) + " FROM " +
-                                     quoted(origin.table) + " LIMIT " + std::to_string(kMost + 1));
+  // An index would show the least ones first.
+  Statement row =
+      s.database.prepare("SELECT " + quoted(origin.column) + " FROM " + quoted(origin.table) +
+                         " NOT INDEXED LIMIT " + std::to_string(kMost + 1));
   int32_t type = 0;
   int count = 0;
   while (row.step() && ++count <= kMost) type = common_type(type, row.cell(0));
