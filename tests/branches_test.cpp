@@ -419,6 +419,9 @@ TEST_F(Branches, ChangeManyRowsByAClause) {
   EXPECT_EQ(change(u"id = 7", nullptr, 0, false), GXE_COLUMN_IS_READ_ONLY);
   EXPECT_EQ(change(u"kob_gone = 1", nullptr, 0, false), GXE_COLUMN_NOT_FOUND);
   EXPECT_EQ(change(u"n = 1; DROP TABLE parcels", nullptr, 0, false), GXE_DBMS_ERROR);
+  EXPECT_NE(change(u"n = 3000000000", u"n = 1", 0, false), 0);  // which nobody could read
+  EXPECT_EQ(change(u"n = n + 0.2", u"n = 1", 0, false), 0);
+  EXPECT_EQ(numbers(read(0))[0], 1);
   const WChar* columns[] = {u"n"};
   ASSERT_EQ(
       GX_stream_update_branch_by_logfile(stream_, log, u"parcels", 1, columns, u"n > 10", 0, 1), 0);

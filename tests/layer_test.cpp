@@ -120,6 +120,11 @@ TEST_F(Layers, ShapesStayInTheirPlaceWhenSqlCopiesThem) {
         "INSERT INTO others (id) VALUES (5)",
         "UPDATE others SET shape = (SELECT shape FROM places) WHERE id = 5",
         "UPDATE others SET shape = places.shape FROM places WHERE others.id = 5",
+        "UPDATE others SET shape = (SELECT max(shape) FROM places) WHERE id = 5",
+        "INSERT INTO others (id, shape) SELECT 6, nullif(shape, NULL) FROM places",
+        "CREATE TRIGGER moved AFTER UPDATE ON places BEGIN INSERT INTO others (id, shape) VALUES "
+        "(7, NEW.shape); END",
+        "UPDATE places SET id = id",
         "CREATE VIEW everywhere AS SELECT shape FROM others UNION ALL SELECT shape FROM places"})
     run(sql);  // perhaps it is refused
   for (const char* sql :

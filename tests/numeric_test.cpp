@@ -530,7 +530,12 @@ TEST_F(Numeric, StaysSuchInAColumnWithoutAType) {
     EXPECT_EQ(value(ids + " WHERE v < 100 ORDER BY k)"), "a,d") << table;
     EXPECT_EQ(value_with(ids + " WHERE v = ? ORDER BY k)", 9), "d") << table;
     EXPECT_EQ(value(ids + " WHERE v = 'n/a' ORDER BY k)"), "c") << table;
+    EXPECT_EQ(value_with(ids + " WHERE coalesce(v, 0) < ? ORDER BY k)", 50), "a,d") << table;
   }
+  EXPECT_EQ(value_with("SELECT count(*) FROM t WHERE json_extract('{\"n\":20}', '$.n') < ?", 5),
+            "0");
+  run_elsewhere("CREATE TABLE held (qty INTEGER); INSERT INTO held VALUES (4.25)");
+  EXPECT_EQ(value("SELECT qty + 0.5 FROM held"), "4.75");
   EXPECT_EQ(value("SELECT count(*) FROM t WHERE price > 9"), "2");
   // Nor does a table that finds words have numbers.
   ASSERT_EQ(run("CREATE VIRTUAL TABLE words USING fts5(title)"), 0);
@@ -555,6 +560,19 @@ TEST_F(Numeric, HasSixDigitsOfAReal) {
   EXPECT_EQ(value(count + "t a JOIN t b ON b.id = 2 WHERE a.id = 1 AND a.lo + b.lo = a.hi"), "1");
   EXPECT_EQ(value(count + "t WHERE r IN (1.1)"), "0");
   EXPECT_EQ(value(count + "t WHERE r IN (1.1, 7)"), "1");
+}
+
+TEST_F(Numeric, KeepsTheDigitsThatAreBoundBesideAReal) {
+  ASSERT_EQ(run("CREATE TABLE t (r real, n numeric(12,2), d double precision, w varchar(30))"), 0);
+  ASSERT_EQ(run("INSERT INTO t (r, d) VALUES (10.5, 100000), (10.5, 0.0001)"), 0);
+  ASSERT_EQ(run_with("UPDATE t SET n = r * ?", 7654321), 0);
+  EXPECT_EQ(value("SELECT min(n) FROM t"), "80370370.5");
+  EXPECT_EQ(value_with("SELECT count(*) FROM t WHERE r + ? > 1700000005", 1700000000), "2");
+  // A text has no exponent where PostgreSQL needs none.
+  ASSERT_EQ(run("UPDATE t SET w = d"), 0);
+  EXPECT_EQ(value("SELECT min(w) FROM t"), "0.0001");
+  EXPECT_EQ(value("SELECT max(w) FROM t"), "100000");
+  EXPECT_EQ(value_with("SELECT count(*) FROM t WHERE w = ?", 100000), "1");
 }
 
 TEST_F(Numeric, KeepsTheDigitsThatStandInSql) {

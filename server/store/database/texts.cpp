@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <limits>
 
 #include "base/system/names.h"
 #include "base/system/wide_string.h"
@@ -100,6 +101,26 @@ bool is_same_word(std::string_view a, std::string_view b) {
 
 bool comes_before(const std::string& a, const std::string& b) {
   return std::ranges::lexicographical_compare(a, b, is_less);
+}
+
+// `most_digits`: from so many before the point on there is an exponent.
+template <std::floating_point Number>
+static std::string digits_with(Number value, int most_digits) {
+  char text[60];
+  char* end = std::to_chars(text, text + sizeof text, value, std::chars_format::scientific).ptr;
+  const char* const mark = std::find(text, end, 'e');
+  int exponent = most_digits;  // "inf" and "nan" have none
+  if (mark != end) std::from_chars(mark + (mark[1] == '+' ? 2 : 1), end, exponent);
+  constexpr int kLeast = -4;
+  if (exponent >= kLeast && exponent < most_digits)
+    end = std::to_chars(text, text + sizeof text, value, std::chars_format::fixed).ptr;
+  return std::string(text, end);
+}
+std::string digits_of(double value) {
+  return digits_with(value, std::numeric_limits<double>::digits10);
+}
+std::string digits_of(float value) {
+  return digits_with(value, std::numeric_limits<float>::digits10);
 }
 
 }  // namespace kob::store

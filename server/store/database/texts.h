@@ -4,6 +4,7 @@
 #define KOB_SERVER_STORE_DATABASE_TEXTS_H_
 
 #include <charconv>
+#include <concepts>
 #include <cstddef>
 #include <string>
 #include <string_view>
@@ -30,11 +31,14 @@ bool is_same_word(std::string_view a, std::string_view b);      // of ASCII, as 
 bool comes_before(const std::string& a, const std::string& b);  // in that order
 
 // As few digits as tell this number from all others, in every language.
-template <class Number>
+template <std::integral Number>
 std::string digits_of(Number value) {
   char text[40];
   return {text, std::to_chars(text, text + sizeof text, value).ptr};
 }
+// Fractions have an exponent where PostgreSQL writes one: "100000" and "0.0001", but "1e+15".
+std::string digits_of(double value);
+std::string digits_of(float value);
 
 }  // namespace kob::store
 

@@ -449,9 +449,9 @@ static std::string text_of_number(int32_t type, const void* value) {
     case GX_INT64_TYPE:
       return std::to_string(value_at<int64_t>(value));
     case GX_FLOAT32_TYPE:
-      return text_of_real(value_at<float>(value));
+      return digits_of(value_at<float>(value));
     default:
-      return text_of_real(value_at<double>(value));
+      return digits_of(value_at<double>(value));
   }
 }
 

@@ -269,13 +269,13 @@ void give_text(sqlite3_context* context, const std::string& text) {
 void give_digits(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
   if (value.type() != SQLITE_FLOAT) return sqlite3_result_value(context, value.get());
-  give_text(context, text_of_real(value.real()));
+  give_text(context, digits_of(value.real()));
 }
 
 void give_real_text(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
   if (!value.is_number()) return sqlite3_result_value(context, value.get());
-  give_text(context, text_of_real(static_cast<float>(value.real())));
+  give_text(context, digits_of(static_cast<float>(value.real())));
 }
 
 // What an addition drops is kept apart (Neumaier). Whole numbers stay whole, or fail, as in SQLite,
@@ -332,26 +332,6 @@ void tell_average(sqlite3_context* context) {
 }
 
 }  // namespace
-
-// With an exponent from so many digits on, and for small fractions.
-template <class Real>
-static std::string text_with(Real value, int most_digits) {
-  char text[60];
-  char* end = std::to_chars(text, text + sizeof text, value, std::chars_format::scientific).ptr;
-  const char* const mark = std::find(text, end, 'e');
-  int exponent = most_digits;  // "inf" and "nan" have none
-  if (mark != end) std::from_chars(mark + (mark[1] == '+' ? 2 : 1), end, exponent);
-  constexpr int kLeast = -4;
-  if (exponent >= kLeast && exponent < most_digits)
-    end = std::to_chars(text, text + sizeof text, value, std::chars_format::fixed).ptr;
-  return std::string(text, end);
-}
-std::string text_of_real(double value) {
-  return text_with(value, 15);
-}
-std::string text_of_real(float value) {
-  return text_with(value, 6);
-}
 
 void add_number_functions(sqlite3* database) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;

@@ -73,10 +73,6 @@ std::string behind_rounded(const NumberType& type);
 // Also those of decimal_arithmetic.h.
 void add_number_functions(sqlite3* database);
 
-// As PostgreSQL writes them: "100000" and "0.0001", but "1e+15".
-std::string text_of_real(double value);
-std::string text_of_real(float value);
-
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_SQLITE_OWN_DATABASE_NUMBERS_IN_SQL_H_
