@@ -4,6 +4,7 @@
 
 #include "own/database/columns.h"
 #include "own/layers/temporary_layers.h"
+#include "own/sql/expression_types.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"
