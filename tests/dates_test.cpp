@@ -1008,6 +1008,13 @@ TEST_F(Dates, MayBeTextsOfDaysBesideThoseOfMoments) {
       const std::string plan = plan_of("SELECT * FROM held WHERE at " + std::string(sign) + day);
       EXPECT_NE(plan.find("by_at (at"), plan.npos) << sign << day << ": " << plan;
     }
+  // Some keep seconds in such a column, and bind them.
+  run_elsewhere("INSERT INTO held (at) VALUES (1609840800), (1700000000)");
+  int32_t seconds = 1650000000;
+  uint16_t indicator = GX_VALUE_PRESENT;
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_INT32_TYPE, 4, &seconds, &indicator), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM held WHERE at > ?"), 1);
+  run_elsewhere("DELETE FROM held WHERE typeof(at) = 'integer'");
   ASSERT_EQ(run("UPDATE held SET at = CURRENT_TIMESTAMP"), 0);
   EXPECT_EQ(number("SELECT min(length(at)) FROM held"), 19);  // as these programs read it
 }

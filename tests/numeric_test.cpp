@@ -534,6 +534,10 @@ TEST_F(Numeric, StaysSuchInAColumnWithoutAType) {
   }
   EXPECT_EQ(value_with("SELECT count(*) FROM t WHERE json_extract('{\"n\":20}', '$.n') < ?", 5),
             "0");
+  EXPECT_EQ(value_with("SELECT count(*) FROM (SELECT json_extract('{\"n\":20}', '$.n') AS n) q "
+                       "WHERE n > ?",
+                       5),
+            "1");
   run_elsewhere("CREATE TABLE held (qty INTEGER); INSERT INTO held VALUES (4.25)");
   EXPECT_EQ(value("SELECT qty + 0.5 FROM held"), "4.75");
   EXPECT_EQ(value("SELECT count(*) FROM t WHERE price > 9"), "2");

@@ -588,15 +588,19 @@ bool DatedStatement::compare_held_moments(const SqlExpression& e) {
   if (is_right && is_day(first)) return true;
   const bool is_negated = is_between && !Tokens({name.text.end(), e.text.end()}).is("BETWEEN");
   if (is_right || is_negated || !may_be_day(last) || !may_be_day(first)) return false;
-  const auto day = [](const SqlExpression& value, const char* change) {
+  // Programs that keep seconds there bind such, which are no day for date().
+  const auto day = [](const SqlExpression& value, const char* change, const char* instead) {
+    if (!value.place) return "date(" + std::string(value.text) + change + ")";
     const std::string marker = "?" + std::to_string(value.place);
-    return "date(" + (value.place ? marker : std::string(value.text)) + change + ")";
+    return "ifnull(date(" + marker + change + "), " + marker + instead + ")";
   };
   const bool is_one = e.is("=") || is_between, is_before = e.is(is_turned ? ">=" : "<=");
   const std::string column(name.word);
   std::string narrowed;
-  if (is_one || (!e.is("<>") && !is_before)) narrowed = " AND " + column + " >= " + day(first, "");
-  if (is_one || is_before) narrowed += " AND " + column + " < " + day(last, ", '+1 day'");
+  if (is_one || (!e.is("<>") && !is_before))
+    narrowed = " AND " + column + " >= " + day(first, "", "");
+  if (is_one || is_before)
+    narrowed += " AND " + column + " < " + day(last, ", '+1 day'", " || '0'");
   surround(e.text, "(", narrowed + ")");
   surround(name.text, "kob_date(", ", 0)");
   convert(first, {GX_DATE_TYPE}, Use::kComparison);

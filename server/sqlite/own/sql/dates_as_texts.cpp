@@ -40,7 +40,7 @@ class TextMarkers {
   static std::vector<DeclaredType> types_of_their_own(size_t num_markers);
   int marker_in(const SqlExpression& e);
   bool may_be_number(const SqlExpression& e);
-  bool is_given_by_number(const SqlExpression& name);
+  bool is_given_by_text(const SqlExpression& name);
   // Those that have been found since then stay numbers when numbers are bound.
   void take_numbers(size_t since) {
     for (size_t i = since; i < found_.size(); ++i) found_[i].takes_numbers = true;
@@ -136,12 +136,12 @@ void TextMarkers::meet(const SqlExpression& a, const SqlExpression& b) {
   meet(all);
 }
 
-// "(SELECT v AS w FROM kv)", of which the name is w.
-bool TextMarkers::is_given_by_number(const SqlExpression& name) {
+// "(SELECT trim(code) AS w FROM t)", of which the name is w.
+bool TextMarkers::is_given_by_text(const SqlExpression& name) {
   const std::string wanted = unquoted(column_in(name.word));
   const auto is_it = [&](const SqlSelect& select) {
     return std::ranges::any_of(select.items, [&](const SqlSelect::Item& item) {
-      return is_same_word(name_of(select, item), wanted) && may_be_number(item.value);
+      return is_same_word(name_of(select, item), wanted) && !may_be_number(item.value);
     });
   };
   if (!name.scope) return false;
@@ -158,8 +158,7 @@ bool TextMarkers::may_be_number(const SqlExpression& e) {
       "nullif", "min", "max", "abs", "lag", "lead", "+", "first_value", "last_value", "nth_value"};
   if (e.kind == Kind::kName) {
     const std::string declaration = types_.declaration(e);
-    return !declaration.empty() ? !makes_texts(declaration)
-                                : types_.holds_anything(e) || is_given_by_number(e);
+    return declaration.empty() ? !is_given_by_text(e) : !makes_texts(declaration);
   }
   if (e.kind == Kind::kSelect) {
     const auto& items = e.query->selects[0]->items;
