@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "own/database/stored_sql.h"
+#include "own/sql/sql_definitions.h"
 #include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"
 #include "server/store/database/sql_tokens.h"
@@ -60,8 +62,10 @@ std::optional<std::string> given_words(std::string_view trigger) {
   const std::string rest =
       std::string(trigger.substr(0, begin)).append(trigger.substr(end + kEnd.size()));
   if (comment.substr(0, between) != hash_of(rest)) return std::nullopt;
-  return between == comment.size() ? rest
-                                   : out_of_comment(comment.substr(between + kBetween.size()));
+  if (between == comment.size()) return rest;
+  std::string given = out_of_comment(comment.substr(between + kBetween.size()));
+  // Whoever has made the file may have written anything there.
+  return makes_trigger(given) ? std::optional(std::move(given)) : std::nullopt;
 }
 
 std::set<std::string> words_in(std::string_view sql) {
@@ -121,7 +125,8 @@ int32_t ClientsTriggers::fit() const {
     // SQLite may have given other names to what stands there.
     std::string sql(row.bytes(0));
     const size_t begin = sql.rfind(kBegin);
-    if (begin != sql.npos) sql.erase(begin, sql.find(kEnd, begin) + kEnd.size() - begin);
+    const size_t end = sql.find(kEnd, std::min(begin, sql.size()));
+    if (end != sql.npos) sql.erase(begin, end + kEnd.size() - begin);
     row.reset();
     if (int32_t status = s_.run(("DROP TRIGGER " + quoted(name)).c_str())) return status;
     if (prepare_for(s_, sql, {}).run()) continue;
