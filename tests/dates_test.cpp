@@ -1008,6 +1008,15 @@ TEST_F(Dates, MayBeTextsOfDaysBesideThoseOfMoments) {
       const std::string plan = plan_of("SELECT * FROM held WHERE at " + std::string(sign) + day);
       EXPECT_NE(plan.find("by_at (at"), plan.npos) << sign << day << ": " << plan;
     }
+  // A bound moment is later than its day.
+  const auto count_with = [&](const char* condition) {
+    double day = 44197.5;  // 2021-01-01 12:00
+    uint16_t is_there = GX_VALUE_PRESENT;
+    EXPECT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &day, &is_there), 0);
+    return number("SELECT count(*) FROM held WHERE " + std::string(condition));
+  };
+  EXPECT_EQ(count_with("date(at) > ?"), 2);
+  EXPECT_EQ(count_with("date(TIMESTAMP '2021-02-03 04:05:06') >= ?"), 2);
   // Some keep seconds in such a column, and bind them.
   run_elsewhere("INSERT INTO held (at) VALUES (1609840800), (1700000000)");
   int32_t seconds = 1650000000;

@@ -646,7 +646,9 @@ void DatedStatement::narrow(const SqlExpression& e) {
 void DatedStatement::narrow_day(const SqlExpression& e) {
   const bool is_turned = e.parts[0].kind == Kind::kMarker;
   const SqlExpression &day = e.parts[is_turned], &value = e.parts[!is_turned];
-  const bool is_day = day.kind == Kind::kFunction && is_same_word(day.word, "date");
+  // Of a column alone: it stands there twice, and other words for it only once.
+  const bool is_day = day.kind == Kind::kFunction && is_same_word(day.word, "date") &&
+                      day.parts.size() == 1 && day.parts[0].kind == Kind::kName;
   const bool has_order = e.is("=") || e.word[0] == '>' || (e.word[0] == '<' && !e.is("<>"));
   if (!is_day || value.kind != Kind::kMarker || is_kept_ || !has_order) return;
   const bool is_after = (e.word[0] == '>') != is_turned;
