@@ -68,8 +68,9 @@ std::string julian_day_in_sql(double held_day);
 // kob_now(): CURRENT_TIMESTAMP with its milliseconds.
 // kob_later(date, months, milliseconds): as PostgreSQL counts. kob_days(value, takes_digits): a
 // number of days as it is; a text or a date is an error, but '5' if it takes digits.
-// kob_utc(value): the moment of a GX_TIMESTAMP_TZ, which SQL can compare. kob_day(moment, days): so many days
-// later, as the beginning of such texts has it. "kob_moments" is their order, a collation.
+// kob_utc(value): the moment of a GX_TIMESTAMP_TZ, which SQL can compare. kob_day(moment, days): so
+// many days later, as the beginning of such texts has it. "kob_moments" is their order, a
+// collation.
 void add_date_functions(sqlite3* database);
 
 }  // namespace kob::store

@@ -109,6 +109,17 @@ double without_remains(double sum) {
   return std::fabs(sum) < kNothing ? 0 : without_last_digits(sum);
 }
 
+// With so many digits, of which a double tells 15 for sure.
+double with_digits(double number, int digits) {
+  if (!std::isfinite(number)) return number;
+  char text[40];
+  const auto written =
+      std::to_chars(text, text + sizeof text, number, std::chars_format::scientific,
+                    std::clamp(digits, 1, kSureDigits) - 1);
+  std::from_chars(text, written.ptr, number);
+  return number;
+}
+
 void give_decimal(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
   if (value.type() != SQLITE_FLOAT) return sqlite3_result_value(context, value.get());
@@ -121,16 +132,6 @@ double decimal_quotient(double dividend, double divisor) {
   if (const std::optional<Pair> both = in_same_parts(dividend, divisor))
     return both->first / both->second + 0.0;
   return without_last_digits(dividend / divisor);
-}
-
-double with_digits(double number, int digits) {
-  if (!std::isfinite(number)) return number;
-  char text[40];
-  const auto written =
-      std::to_chars(text, text + sizeof text, number, std::chars_format::scientific,
-                    std::clamp(digits, 1, kSureDigits) - 1);
-  std::from_chars(text, written.ptr, number);
-  return number;
 }
 
 double without_last_digits(double number) {

@@ -9,8 +9,6 @@ namespace kob::store {
 
 // By a number that isn't 0.
 double decimal_quotient(double dividend, double divisor);
-// With so many digits, of which a double tells 15 for sure.
-double with_digits(double number, int digits);
 // 0.2 for 0.19999999999999998; a third of 1 has all digits that there are.
 double without_last_digits(double number);
 

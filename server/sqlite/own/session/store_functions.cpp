@@ -5,6 +5,7 @@
 #include "base/geometry/tq.h"
 #include "base/system/wide_string.h"
 #include "kob/shape_editing.h"
+#include "own/database/hash.h"
 #include "own/database/sql_function.h"
 #include "own/tables/text_search.h"
 #include "own/tables/xml_text.h"
@@ -51,22 +52,17 @@ void type(sqlite3_context* context, int, sqlite3_value**) {
   sqlite3_result_text(context, "kob", -1, SQLITE_STATIC);
 }
 
-// kob_hash(value, ...): 64 bits by FNV-1a, over the type, length and text of each value. Clients
-// keep what it gives, so it must never become another.
+// kob_hash(value, ...): over the type, length and text of each value.
 void hash(sqlite3_context* context, int count, sqlite3_value** values) {
-  uint64_t result = 14695981039346656037u;
-  const auto add = [&](const void* bytes, size_t length) {
-    for (size_t i = 0; i < length; ++i)
-      result = (result ^ static_cast<const uint8_t*>(bytes)[i]) * 1099511628211u;
-  };
+  uint64_t result = hash_of("");
   for (int i = 0; i < count; ++i) {
     const int type = sqlite3_value_type(values[i]);
     const void* bytes =
         type == SQLITE_BLOB ? sqlite3_value_blob(values[i]) : sqlite3_value_text(values[i]);
     const int length = bytes ? sqlite3_value_bytes(values[i]) : 0;
     const std::string head = std::to_string(type) + ":" + std::to_string(length) + ":";
-    add(head.data(), head.size());
-    add(bytes, static_cast<size_t>(length));
+    result = hash_of({static_cast<const char*>(bytes), static_cast<size_t>(length)},
+                     hash_of(head, result));
   }
   sqlite3_result_int64(context, static_cast<int64_t>(result));
 }

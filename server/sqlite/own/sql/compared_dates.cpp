@@ -279,10 +279,8 @@ void DatedStatement::unite(const SqlQuery& query) {
            std::ranges::any_of(select->items,
                                [](const auto& item) { return item.value.kind == Kind::kStar; });
   };
-  if (query.selects.size() < 2 || std::ranges::any_of(query.selects, is_other)) return;
-  for (size_t i = 0; i < count; ++i) {
-    Expressions all;
-    for (const auto& select : query.selects) all.push_back(&select->items[i].value);
+  if (std::ranges::any_of(query.selects, is_other)) return;
+  for (const Expressions& all : united_columns(query)) {
     unite(all);
     unite_uuids(all);
   }

@@ -86,13 +86,7 @@ std::vector<DateMarker> TextMarkers::find() {
 
 // SELECTs whose rows come together.
 void TextMarkers::unite(const SqlQuery& query) {
-  for (size_t i = 0; query.selects.size() > 1; ++i) {
-    Expressions all;
-    for (const auto& select : query.selects)
-      if (i < select->items.size()) all.push_back(&select->items[i].value);
-    if (all.size() < query.selects.size()) return;
-    meet(all);
-  }
+  for (const Expressions& all : united_columns(query)) meet(all);
 }
 
 void TextMarkers::look_at(const SqlExpression& e) {
@@ -154,8 +148,6 @@ bool TextMarkers::is_given_by_text(const SqlExpression& name) {
 
 // Columns that aren't of texts hold what they are given, and so does JSON: there 5 is no '5'.
 bool TextMarkers::may_be_number(const SqlExpression& e) {
-  constexpr std::string_view kGiving[] = {
-      "nullif", "min", "max", "abs", "lag", "lead", "+", "first_value", "last_value", "nth_value"};
   if (e.kind == Kind::kName) {
     const std::string declaration = types_.declaration(e);
     return declaration.empty() ? !is_given_by_text(e) : !makes_texts(declaration);
@@ -167,9 +159,10 @@ bool TextMarkers::may_be_number(const SqlExpression& e) {
   if (e.is("->>") || (e.kind == Kind::kFunction && is_same_word(e.word, "json_extract")))
     return true;
   const auto is_one = [this](const SqlExpression& part) { return may_be_number(part); };
-  if (std::ranges::any_of(kGiving, [&](auto name) { return is_same_word(e.word, name); }))
-    return std::ranges::any_of(e.parts, is_one);
-  return std::ranges::any_of(choices(e), [&](const auto* one) { return is_one(*one); });
+  if (const Expressions chosen = choices(e); !chosen.empty())
+    return std::ranges::any_of(chosen, [&](const auto* one) { return is_one(*one); });
+  const bool is_meant = e.is("+") || is_same_word(e.word, "abs") || gives_argument(e.word);
+  return is_meant && std::ranges::any_of(e.parts, is_one);
 }
 
 void TextMarkers::meet(const Expressions& all) {

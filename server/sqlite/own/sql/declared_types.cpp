@@ -74,16 +74,11 @@ bool needs_texts(std::string_view type) {
 }
 
 // The file in which SQLite finds the table, or makes it.
-std::string schema_of(Session& s, const DefinedTable& table) {
+std::string file_of(Session& s, const DefinedTable& table) {
   if (table.is_temporary) return "temp";
   if (!table.schema.empty()) return table.schema;
-  if (table.is_new) return "main";
-  for (const std::string& schema : schemas_in_order(s)) {
-    Statement row = s.database.prepare("SELECT 1 FROM " + quoted(from_utf8(schema)) +
-                                       ".sqlite_schema WHERE name = ? COLLATE NOCASE");
-    if (row.ok() && row.bind(1, std::string_view(table.name)).step()) return schema;
-  }
-  return "main";
+  const std::string found = table.is_new ? "" : schema_of(s, table.name);
+  return found.empty() ? "main" : found;
 }
 
 bool is_strict(Session& s, const DefinedTable& table, const std::string& schema) {
@@ -334,7 +329,7 @@ std::string why_no_type(std::string_view type) {
 static std::string with_declared_types(Session& s, const std::string& sql) {
   const DefinedTable table = defined_table(sql);
   if (table.columns.empty() || table.name.starts_with("kob_")) return sql;
-  const std::string schema = schema_of(s, table);
+  const std::string schema = file_of(s, table);
   if (is_strict(s, table, schema) || is_file_of_others(s, schema)) return sql;
   SqlEdits edits(sql);
   const std::vector<std::string> key = key_of(table);

@@ -610,12 +610,6 @@ const SqlExpression* date_before_interval(const SqlExpression& cast) {
   return has_interval ? date : nullptr;
 }
 
-// What stands before the names of its columns.
-std::string owner_of(const SqlTable& table) {
-  const std::string_view name = table.alias.empty() ? table.name : table.alias;
-  return name.empty() ? "" : std::string(name) + ".";
-}
-
 // No client writes so: his statement may have other words for SQLite (own/sql/dates_in_sql.h),
 // and that of a question has none.
 constexpr char kAsk[] = " SELECT ALL ";
@@ -706,6 +700,24 @@ Expressions choices(const SqlExpression& e) {
   if (e.kind == Kind::kFunction && e.parts.size() == 3 && (is("lag") || is("lead")))
     found = {&e.parts[0], &e.parts[2]};  // the value, or what stands for one
   return found;
+}
+
+bool gives_argument(std::string_view function) {
+  constexpr std::string_view kNames[] = {"coalesce",    "ifnull",     "iif",      "nullif",
+                                         "min",         "max",        "lag",      "lead",
+                                         "first_value", "last_value", "nth_value"};
+  return std::ranges::any_of(kNames, [&](auto name) { return is_same_word(function, name); });
+}
+
+std::vector<Expressions> united_columns(const SqlQuery& query) {
+  std::vector<Expressions> columns;
+  const auto has_next = [&](const auto& select) { return columns.size() < select->items.size(); };
+  while (query.selects.size() > 1 && std::ranges::all_of(query.selects, has_next)) {
+    Expressions all;
+    for (const auto& select : query.selects) all.push_back(&select->items[columns.size()].value);
+    columns.push_back(std::move(all));
+  }
+  return columns;
 }
 
 // "%s" and "%%" alone: printf() may want numbers, too.
@@ -1053,7 +1065,7 @@ static std::string asked_name(const SqlSelect& select, std::string_view name) {
   if (owner.empty() || select.tables.empty() || std::ranges::any_of(select.tables, is_called) ||
       !is_same_word(unquoted(select.tables[0].name), owner))
     return std::string(name);
-  return std::string(select.tables[0].called()).append(".").append(column_in(name));
+  return select.tables[0].owner().append(column_in(name));
 }
 
 bool ExpressionTypes::Known::ask(const SqlSelect& select,
@@ -1107,7 +1119,7 @@ bool ExpressionTypes::Known::holds_anything(const SqlExpression& name) {
 DeclaredType ExpressionTypes::Known::of_column(const SqlSelect& select, const SqlTable& table,
                                                std::string_view name) {
   const Statement column = s.database.prepare(
-      question(*select.query, from(select), {owner_of(table) + std::string(name)}));
+      question(*select.query, from(select), {table.owner() + std::string(name)}));
   return column.ok() ? told_type(Told(column, 0)) : kNothing;
 }
 
@@ -1292,7 +1304,7 @@ DeclaredType ExpressionTypes::of_column(const SqlSelect& select, const SqlTable&
 std::vector<std::string> ExpressionTypes::columns_of(const SqlSelect& select,
                                                      const SqlTable& table) {
   std::vector<std::string> names;
-  for (const Known::Column& column : known_->all_of(select, owner_of(table) + "*"))
+  for (const Known::Column& column : known_->all_of(select, table.owner() + "*"))
     names.push_back(quoted(from_utf8(column.name)));
   return names;
 }

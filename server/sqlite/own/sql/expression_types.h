@@ -109,6 +109,10 @@ DeclaredType date_of_cast(const SqlExpression& expression);
 
 // What may be the value of a CASE, or of a function that chooses one of its arguments.
 Expressions choices(const SqlExpression& expression);
+// Does a function give one of its arguments as it is, out of one row or of many?
+bool gives_argument(std::string_view function);
+// Where several SELECTs come together, the values of each column that all of them have.
+std::vector<Expressions> united_columns(const SqlQuery& query);
 // The arguments that a function takes for texts, whatever they are.
 Expressions texts_for(const SqlExpression& function);
 

@@ -30,7 +30,9 @@ class Fractions {
   std::string text() {
     if (!statement_.is_whole()) return {};
     if (!is_kept_)
-      for (const SqlQuery* query : queries_of(statement_)) unite_reals(*query);
+      for (const SqlQuery* query : queries_of(statement_))
+        for (const Expressions& all : united_columns(*query))
+          if (!std::ranges::count(all, Kind::kStar, &SqlExpression::kind)) shorten_reals(all);
     visit(statement_, [this](const SqlExpression& e) { look_at(e); });
     for (const SqlQuery* query : queries_of(statement_)) edits_.keep_names(*query);
     return edits_.empty() ? "" : edits_.text();
@@ -49,7 +51,6 @@ class Fractions {
   void keep_rest(const SqlExpression& e);
   void round(const SqlExpression& e);
   void shorten(const SqlExpression& e, const std::string& function);
-  void unite_reals(const SqlQuery& query);
   void shorten_reals(const Expressions& all);
   bool is_double(const SqlExpression& e);
   bool is_real(const SqlExpression& e);
@@ -218,18 +219,6 @@ void Fractions::shorten_reals(const Expressions& all) {
   for (const SqlExpression* one : all)
     if (!is_short(one))
       edits_.surround(one->text, "kob_new_number(", behind_new_number(GX_FLOAT32_TYPE));
-}
-
-void Fractions::unite_reals(const SqlQuery& query) {
-  const auto has_column = [](size_t i) {
-    return [i](const auto& select) { return i < select->items.size(); };
-  };
-  for (size_t i = 0; query.selects.size() > 1 && std::ranges::all_of(query.selects, has_column(i));
-       ++i) {
-    Expressions all;
-    for (const auto& select : query.selects) all.push_back(&select->items[i].value);
-    if (std::ranges::count(all, Kind::kStar, &SqlExpression::kind) == 0) shorten_reals(all);
-  }
 }
 
 // "round(x, -1)", which SQLite takes for round(x). And it makes doubles of long whole numbers.

@@ -198,8 +198,7 @@ class MeantColumns {
                     const std::vector<const SqlTable*>& owners) {
     std::string all;
     for (const SqlTable* owner : owners)
-      if (!owner->called().empty())
-        add_to(all, std::string(owner->called()) + "." + std::string(e.word));
+      if (!owner->called().empty()) add_to(all, owner->owner() + std::string(e.word));
     if (owners.size() > 1 && select.joins.empty())
       wording_.refused = {kWrongSql, from_utf8("several tables have a column " +
                                                std::string(e.word) + ": write one of " + all)};

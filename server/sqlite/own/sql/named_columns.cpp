@@ -92,16 +92,14 @@ static std::string columns_of_star(const SqlSelect& select, const SqlExpression&
   bool has_dates = false;
   if (has_same_names(select)) return {};
   for (const SqlTable& table : select.tables) {
-    const std::string_view name = table.called();
-    const std::string owner = name.empty() ? "" : std::string(name) + ".";
     const bool is_meant =
         star.text == "*" ||
-        is_same_word(unquoted(star.text.substr(0, star.text.rfind('.'))), unquoted(name));
+        is_same_word(unquoted(star.text.substr(0, star.text.rfind('.'))), unquoted(table.called()));
     if (!is_meant) continue;
     for (const std::string& column : types.columns_of(select, table)) {
       const int32_t type = types.of_column(select, table, column).kob_type;
       has_dates |= is_date(type) || type == GX_UUID_TYPE || type == GX_STRING_TYPE;
-      add_to(all, owner + column);
+      add_to(all, table.owner() + column);
     }
   }
   return has_dates ? all : "";
@@ -202,10 +200,9 @@ std::string columns_of_join(const SqlSelect& select, ExpressionTypes& types) {
   JoinedRows rows;
   for (size_t i = 0; i < select.tables.size(); ++i) {
     const SqlTable& table = select.tables[i];
-    const std::string owner = table.called().empty() ? "" : std::string(table.called()) + ".";
     JoinedColumns columns;
     for (const std::string& name : types.columns_of(select, table))
-      columns.push_back({owner, name});
+      columns.push_back({table.owner(), name});
     const auto join = std::ranges::find(select.joins, i, &SqlJoin::right);
     const bool is_joined = join != select.joins.end();
     if (columns.empty() || (is_joined && (join->left != 0 || join->end != i + 1))) return {};

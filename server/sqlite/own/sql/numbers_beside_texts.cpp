@@ -99,19 +99,6 @@ void take_for_numbers(const Expressions& all, bool may_come, ExpressionTypes& ty
     if (may_be_text(one)) take_for_number(*one, type, edits);
 }
 
-// Rows that come together.
-void unite(const SqlQuery& query, ExpressionTypes& types, SqlEdits* edits) {
-  if (query.selects.size() < 2) return;
-  const auto has_column = [](size_t i) {
-    return [i](const auto& select) { return i < select->items.size(); };
-  };
-  for (size_t i = 0; std::ranges::all_of(query.selects, has_column(i)); ++i) {
-    Expressions all;
-    for (const auto& select : query.selects) all.push_back(&select->items[i].value);
-    take_for_numbers(all, true, types, edits);
-  }
-}
-
 // "? IN (n, 7)", where SQLite goes by what stands on the left.
 bool take_for_one_of(const SqlExpression& e, ExpressionTypes& types, SqlEdits* edits) {
   if (!e.is("IN") || !may_be_text(&e.parts[0])) return false;
@@ -195,7 +182,9 @@ std::string with_numbers_beside_texts(Session& s, const WordedText& text) {
   });
   // Each row of VALUES that is written meets its column, and not the others.
   for (const SqlQuery* query : queries_of(statement))
-    if (query != statement.source() || !query->selects[0]->is_row) unite(*query, types, &edits);
+    if (query != statement.source() || !query->selects[0]->is_row)
+      for (const Expressions& all : united_columns(*query))
+        take_for_numbers(all, true, types, &edits);
   if (edits.empty()) return {};
   for (const SqlQuery* query : queries_of(statement)) edits.keep_names(*query);
   return edits.text();

@@ -4,6 +4,7 @@
 #include <set>
 #include <utility>
 
+#include "own/database/hash.h"
 #include "own/database/stored_sql.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_tree.h"
@@ -24,15 +25,12 @@ size_t end_of(std::string_view trigger) {
   return end;
 }
 
-// FNV-1a of a trigger between its name and its end: SQLite writes anew what stands before that, and
-// leaves out what stands behind it.
-std::string hash_of(std::string_view trigger) {
-  Tokens token(trigger);
+// Of a trigger between its name and its end: SQLite writes anew what stands before that, and leaves
+// out what stands behind it.
+std::string hash_of_trigger(std::string_view sql) {
+  Tokens token(sql);
   while (token && !token.is("ON")) token.next();
-  uint64_t hash = 14695981039346656037u;
-  for (const char c : trigger.substr(token.begin(), end_of(trigger) - token.begin()))
-    hash = (hash ^ static_cast<uint8_t>(c)) * 1099511628211u;
-  return std::to_string(hash);
+  return std::to_string(hash_of(sql.substr(token.begin(), end_of(sql) - token.begin())));
 }
 
 // Nothing in it ends the comment in which it stands.
@@ -50,19 +48,28 @@ std::string out_of_comment(std::string_view text) {
   return sql;
 }
 
+// A trigger without its comment, and what that says.
+struct Divided {
+  std::string trigger;
+  std::string_view comment;
+};
+// Nothing for a trigger of somebody else.
+std::optional<Divided> divide(std::string_view sql) {
+  const size_t begin = sql.rfind(kBegin), end = sql.find(kEnd, std::min(begin, sql.size()));
+  if (end == sql.npos) return std::nullopt;
+  const size_t first = begin + kBegin.size();
+  return Divided{std::string(sql.substr(0, begin)).append(sql.substr(end + kEnd.size())),
+                 sql.substr(first, end - first)};
+}
+
 // The client's words. Nothing for a trigger of somebody else, or one that has been changed.
-std::optional<std::string> given_words(std::string_view trigger) {
-  const size_t begin = trigger.rfind(kBegin);
-  if (begin == trigger.npos) return std::nullopt;
-  const size_t end = trigger.find(kEnd, begin);
-  if (end == trigger.npos) return std::nullopt;
-  const std::string_view comment =
-      trigger.substr(begin + kBegin.size(), end - begin - kBegin.size());
+std::optional<std::string> given_words(std::string_view sql) {
+  std::optional<Divided> parts = divide(sql);
+  if (!parts) return std::nullopt;
+  const auto& [trigger, comment] = *parts;
   const size_t between = std::min(comment.find(kBetween), comment.size());
-  const std::string rest =
-      std::string(trigger.substr(0, begin)).append(trigger.substr(end + kEnd.size()));
-  if (comment.substr(0, between) != hash_of(rest)) return std::nullopt;
-  if (between == comment.size()) return rest;
+  if (comment.substr(0, between) != hash_of_trigger(trigger)) return std::nullopt;
+  if (between == comment.size()) return std::move(parts->trigger);
   std::string given = out_of_comment(comment.substr(between + kBetween.size()));
   // Whoever has made the file may have written anything there.
   return makes_trigger(given) ? std::optional(std::move(given)) : std::nullopt;
@@ -85,7 +92,7 @@ std::string with_given_words(std::string_view trigger, std::string_view given) {
   const std::string words = trigger == given ? "" : std::string(kBetween) + in_comment(given);
   return std::string(trigger.substr(0, end))
       .append(kBegin)
-      .append(hash_of(trigger) + words)
+      .append(hash_of_trigger(trigger) + words)
       .append(kEnd)
       .append(trigger.substr(end));
 }
@@ -123,10 +130,8 @@ int32_t ClientsTriggers::fit() const {
     row.reset();
     if (!row.bind(1, name).step()) continue;  // gone with its table
     // SQLite may have given other names to what stands there.
-    std::string sql(row.bytes(0));
-    const size_t begin = sql.rfind(kBegin);
-    const size_t end = sql.find(kEnd, std::min(begin, sql.size()));
-    if (end != sql.npos) sql.erase(begin, end + kEnd.size() - begin);
+    const std::optional<Divided> shown = divide(row.bytes(0));
+    const std::string sql = shown ? shown->trigger : std::string(row.bytes(0));
     row.reset();
     if (int32_t status = s_.run(("DROP TRIGGER " + quoted(name)).c_str())) return status;
     if (prepare_for(s_, sql, {}).run()) continue;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "own/layers/temporary_layers.h"
+#include "own/sql/expression_types.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_tree.h"
 #include "server/store/layers/layers.h"
@@ -131,14 +132,6 @@ LayerPtr MovedShapes::layer_of_column(std::string_view name, const SqlSelect* sc
   return nullptr;
 }
 
-// Does a function give one of its arguments, a shape as it is?
-static bool gives_argument(std::string_view function) {
-  constexpr std::string_view kNames[] = {"coalesce",    "ifnull",     "iif",      "nullif",
-                                         "min",         "max",        "lag",      "lead",
-                                         "first_value", "last_value", "nth_value"};
-  return std::ranges::any_of(kNames, [&](auto name) { return is_same_word(function, name); });
-}
-
 LayerPtr MovedShapes::layer_of_value(const SqlExpression& e) {
   if (e.kind == Kind::kSelect) {
     const Layers given = given_by(*e.query);
@@ -146,11 +139,8 @@ LayerPtr MovedShapes::layer_of_value(const SqlExpression& e) {
   }
   if (e.kind == Kind::kName) return layer_of_column(e.word, e.scope);
   LayerPtr found;
-  if (e.kind == Kind::kCase) {
-    for (size_t i = 2; i < e.parts.size(); i += 2)  // behind each THEN
-      found = meet(found, layer_of_value(e.parts[i]));
-    if (e.parts.size() % 2 == 0) found = meet(found, layer_of_value(e.parts.back()));  // ELSE
-  }
+  if (e.kind == Kind::kCase)
+    for (const SqlExpression* choice : choices(e)) found = meet(found, layer_of_value(*choice));
   if (e.kind == Kind::kFunction && gives_argument(e.word))
     for (const SqlExpression& part : e.parts) found = meet(found, layer_of_value(part));
   return found;

@@ -78,6 +78,7 @@ struct SqlTable {
   std::shared_ptr<const SqlQuery> query;
   // What stands in front of its columns; empty for a sub-select without an alias.
   std::string_view called() const { return alias.empty() ? name : alias; }
+  std::string owner() const { return called().empty() ? "" : std::string(called()) + "."; }
 };
 
 // Columns that tables have in common, by USING or NATURAL: those before `right` with those from
