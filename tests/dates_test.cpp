@@ -48,16 +48,6 @@ class Dates : public kob::test::Store {
     return ids("SELECT id FROM visits WHERE " + condition + " ORDER BY id");
   }
   std::string left() { return ids("SELECT id FROM visits ORDER BY id"); }
-  std::string plan_of(const std::string& sql) {  // in SQLite
-    std::string plan;
-    char line[200];
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, ("EXPLAIN QUERY PLAN " + sql).c_str()), 0) << sql;
-    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-    while (!GX_stream_fetch(stream_))
-      if (!GX_stream_get_string(stream_, 4, line)) plan += line;
-    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-    return plan;
-  }
   void run_elsewhere(const char* sql) const {
     kob::test::run_elsewhere(store_.instance().substr(sizeof "kob:sqlite:" - 1), sql);
   }

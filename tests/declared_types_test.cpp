@@ -352,14 +352,8 @@ TEST_F(FormerTypes, AreDatesInSql) {
 TEST_F(FormerTypes, HaveRowsFoundByTheirIndexes) {
   for (const char* condition : {"begins = '2021-06-01'", "begins > '2021-01-31' AND id > 1",
                                 "begins BETWEEN '2021-01-01' AND CURRENT_DATE"}) {
-    const std::string sql = "EXPLAIN QUERY PLAN SELECT id FROM t WHERE " + std::string(condition);
-    char plan[200] = "";
-    ASSERT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), 0);
-    ASSERT_EQ(GX_stream_execute(stream_), 0);
-    ASSERT_EQ(GX_stream_fetch(stream_), 0);
-    EXPECT_EQ(GX_stream_get_string(stream_, 4, plan), 0);
-    EXPECT_NE(std::string(plan).find("INDEX days"), std::string::npos) << condition << plan;
-    GX_stream_close(stream_, 1);
+    const std::string plan = plan_of("SELECT id FROM t WHERE " + std::string(condition));
+    EXPECT_NE(plan.find("INDEX days"), plan.npos) << condition << plan;
   }
 }
 

@@ -276,6 +276,28 @@ TEST_F(Sql, ComparesWhatItComputesWithTextsOfNumbers) {
   EXPECT_EQ(number("SELECT count(*) FROM p"), 3);
 }
 
+// Whatever a statement gets for its meaning, an index still knows the columns and sums that it has.
+TEST_F(Sql, FindsRowsByTheirIndexes) {
+  KOB_ONLY_SQLITE("PostgreSQL gets each statement as it is");
+  for (const char* sql :
+       {"CREATE TABLE q (id integer PRIMARY KEY, n integer)", "CREATE INDEX by_sum ON p (n + id)",
+        "CREATE VIEW pq AS SELECT id, n FROM p UNION ALL SELECT id, n FROM q"})
+    ASSERT_EQ(run(sql), 0) << sql;
+  char text[] = "2";
+  uint16_t is_there = GX_VALUE_PRESENT;
+  for (const char* from :
+       {"p WHERE ? = id", "p WHERE n + id = ?", "p WHERE (n + id, v) = ('22', ?)",
+        "pq WHERE id = ?", "pq WHERE id = '2' AND n > ?", "pq WHERE id IN (?, '7')",
+        "pq WHERE id BETWEEN '1' AND ?", "(SELECT id AS i FROM p) x WHERE i = ?",
+        "(SELECT id FROM p UNION ALL SELECT id FROM q WHERE n = 1) x WHERE id < ?"}) {
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, sizeof text, text, &is_there),
+              0);
+    const std::string plan = plan_of("SELECT 1 FROM " + std::string(from));
+    EXPECT_NE(plan.find("SEARCH"), plan.npos) << from;
+    EXPECT_EQ(plan.find("SCAN"), plan.npos) << from << ": " << plan;
+  }
+}
+
 // SQLite makes a number of whatever type it doesn't know.
 TEST_F(Sql, CastsTextsToDocuments) {
   for (const char* type : {"json", "JSONB"})

@@ -115,6 +115,17 @@ class Store : public testing::Test {
     EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
     return status == GXE_NULL_VALUE ? "NULL" : value;
   }
+  // How SQLite finds the rows of a statement.
+  std::string plan_of(const std::string& sql) {
+    std::string plan;
+    char line[200];
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, ("EXPLAIN QUERY PLAN " + sql).c_str()), 0) << sql;
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    while (!GX_stream_fetch(stream_))
+      if (!GX_stream_get_string(stream_, 4, line)) plan += line;
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return plan;
+  }
   // Makes a layer of the table's column `shape`, which is added if it is not there.
   int32_t make_layer(std::u16string_view table,
                      uint32_t flags = GX_POINT_TYPE_MASK | GX_NIL_TYPE_MASK,

@@ -1,7 +1,9 @@
 #include "own/sql/numbers_beside_texts.h"
 
 #include <algorithm>
+#include <functional>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "own/database/decimal_number.h"
@@ -59,14 +61,21 @@ bool is_computed(const SqlExpression& e, bool has_marker, ExpressionTypes& types
   return holds_numbers(types.of(e).kob_type) && !types.holds_anything(e);
 }
 
-// A column knows it for what it is compared with: "n IN (1, ?)", but not "5 BETWEEN ? AND n".
-bool has_column(const SqlExpression& e, const Expressions& all) {
-  const auto is_one = [](const SqlExpression* one) {
-    return !may_be_text(one) && one->kind != Kind::kNumber;
-  };
-  const bool is_alone =
-      (e.is("IN") || e.is("BETWEEN") || e.kind == Kind::kCase) && e.parts[0].kind != Kind::kList;
-  return is_alone ? is_one(all[0]) : std::ranges::any_of(all, is_one);
+using Meeting = std::function<void(const SqlExpression&, const SqlExpression&)>;
+
+// Rows meet column by column.
+void meet(const SqlExpression& a, const SqlExpression& b, const Meeting& show) {
+  if (a.kind != Kind::kList && b.kind != Kind::kList) return show(a, b);
+  for (size_t i = 0; i < std::min(a.parts.size(), b.parts.size()); ++i)
+    show(a.parts[i], b.parts[i]);
+}
+
+// Each two that a comparison holds against each other.
+void visit_pairs(const SqlExpression& e, const Meeting& show) {
+  const bool is_case = e.kind == Kind::kCase, has_list = e.is("IN") && !e.parts[1].parts.empty();
+  const std::vector<SqlExpression>& others = has_list ? e.parts[1].parts : e.parts;
+  for (size_t i = !has_list; i + is_case < others.size(); i += 1 + is_case)
+    meet(e.parts[0], others[i], show);
 }
 
 // Without a type what is bound may also be no number.
@@ -173,12 +182,14 @@ std::string with_numbers_beside_texts(Session& s, const WordedText& text) {
     if (shorten_reals(e, all, types, &edits)) return;
     const auto counts_days = [&](const auto* one) { return is_number_of_days(types.of(*one)); };
     if (std::ranges::none_of(all, may_be_text) || std::ranges::any_of(all, counts_days)) return;
-    const bool has_marker = std::ranges::count(all, Kind::kMarker, &SqlExpression::kind) > 0,
-               is_known = has_column(e, all);
-    for (const SqlExpression* part : all)
-      if (!(e.is("IN") && part->kind == Kind::kSelect) && is_computed(*part, has_marker, types) &&
-          !(is_known && part->kind == Kind::kNumber))
-        edits.surround(part->text, "CAST(", " AS numeric)");
+    const bool has_marker = std::ranges::count(all, Kind::kMarker, &SqlExpression::kind) > 0;
+    // What stands beside them may be found by an index, which helps no CAST.
+    std::set<const SqlExpression*> numbers;
+    visit_pairs(e, [&](const SqlExpression& a, const SqlExpression& b) {
+      if (may_be_text(&a) && is_computed(b, has_marker, types)) numbers.insert(&a);
+      if (may_be_text(&b) && is_computed(a, has_marker, types)) numbers.insert(&b);
+    });
+    for (const SqlExpression* one : numbers) take_for_number(*one, 0, &edits);
   });
   // Each row of VALUES that is written meets its column, and not the others.
   for (const SqlQuery* query : queries_of(statement))

@@ -1,8 +1,10 @@
 // "count(*) > '1'", and "abs(change) < ?" with the text of a number, as programs bind what people
 // have typed into a form. To SQLite each text is greater than each number that is computed, so a
-// DELETE would take all rows. A column makes a number of the text by itself, and so does a CAST:
+// DELETE would take all rows. A column makes a number of the text by itself, and so does a CAST.
+// For all others the text becomes one, so that they stay what an index, also one of a view's table,
+// knows:
 //
-//   abs(change) < ?        CAST(abs(change) AS numeric) < ?
+//   abs(change) < ?        abs(change) < kob_number(?, 0)
 //
 // What is the text of no number stays greater.
 #ifndef KOB_SERVER_SQLITE_OWN_SQL_NUMBERS_BESIDE_TEXTS_H_
@@ -15,7 +17,7 @@ namespace kob::store {
 class Session;
 class WordedText;
 
-// The statement with such casts; empty where it needs none.
+// The statement with such numbers; empty where it needs none.
 std::string with_numbers_beside_texts(Session& s, const WordedText& text);
 
 }  // namespace kob::store
