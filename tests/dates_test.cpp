@@ -926,6 +926,12 @@ TEST_F(Dates, MayBeTextsOfOtherPrograms) {
       {"WHERE id IN (SELECT q.id FROM (SELECT id, seen AS day FROM visits) q WHERE q.day < "
        "'2020-12-31')",
        "5"},
+      {"WHERE id IN (SELECT q.id FROM (SELECT id, day FROM visits WHERE id < 1 UNION ALL SELECT "
+       "id, seen FROM visits) q WHERE q.day < '2020-12-31')",
+       "5"},
+      {"WHERE id IN (WITH q (i, s, d, h, m) AS (SELECT * FROM visits) SELECT i FROM q WHERE s < "
+       "'2020-12-31')",
+       "5"},
   };
   const char* const kIndexes[] = {nullptr, "id, seen", "seen"};
   for (const char* columns : kIndexes) {
@@ -1062,6 +1068,21 @@ TEST_F(Dates, AreFoundByIndexes) {
       {"t > '2021-01-01 00:00+02'", "by_t (t>?)"},
   };
   for (const Case& c : cases) check(c);
+  // Also through table expressions and views, though nothing helps to find a "day".
+  ASSERT_EQ(run("CREATE VIEW named AS SELECT id, seen AS s, day, t AS m FROM visits"), GXE_SUCCESS);
+  const Case froms[] = {
+      {"named WHERE s > DATE '2021-01-01'", "by_seen (seen>?)"},
+      {"named WHERE m < '2021-01-01 00:00+02'", "by_t (t<?)"},
+      {"(SELECT * FROM visits) v WHERE seen = '2021-01-01'", "by_seen (seen=?)"},
+      {"(SELECT seen, day FROM visits UNION ALL SELECT s, day FROM named) v WHERE seen < "
+       "CURRENT_DATE",
+       "by_seen (seen<?)"},
+  };
+  for (const auto& [from, part] : froms) {
+    const std::string plan = plan_of("SELECT 1 FROM " + std::string(from));
+    EXPECT_NE(plan.find(part), plan.npos) << plan;
+    EXPECT_EQ(plan.find("SCAN"), plan.npos) << plan;
+  }
 }
 
 // SQLite makes an index for the statement, but for texts that other programs have left among dates.

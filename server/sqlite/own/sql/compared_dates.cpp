@@ -539,7 +539,8 @@ void DatedStatement::meet(const Expressions& all, Use what) {
   const bool keeps_time = keeps_time_ || std::ranges::any_of(all, may_choose_marker);
   Dated of_texts = what == Use::kComparison ? date_of_texts(all) : to;
   if (keeps_time) of_texts.size = 0;
-  may_join_ |= std::ranges::count_if(all, [](const auto* e) { return names_column(*e); }) > 1;
+  may_join_ |= what == Use::kComparison &&
+               std::ranges::count_if(all, [](const auto* e) { return names_column(*e); }) > 1;
   for (const SqlExpression* e : all)
     convert(*e, e->kind == Kind::kText && of_texts ? of_texts : to,
             e->kind == Kind::kMarker && keeps_time ? Use::kChoice : what);

@@ -10,6 +10,7 @@
 #include "own/database/dates.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
+#include "own/sql/column_owners.h"
 #include "own/tables/whole_numbers.h"
 
 namespace kob::store {
@@ -59,7 +60,7 @@ bool names_date(std::string_view word) {
 
 // Those of columns, and those that the statement itself gives.
 void DatedStatement::find_names() {
-  std::set<std::string, decltype(&comes_before)> given(comes_before);
+  Names given(comes_before);
   const auto has_own_name = [](const SqlSelect::Item& item) {
     return !item.name.empty() || !item.value.parts.empty() || item.value.query;
   };
@@ -131,17 +132,59 @@ static bool may_be_renamed(const SqlExpression& name) {
   return false;
 }
 
+// "day AS d", and in a UNION whatever stands behind the first SELECT: the columns that a name shows
+// besides those that are called so. `names` are those behind WITH.
+void DatedStatement::find_renamed(const SqlQuery& query,
+                                  const std::vector<std::string_view>& names) {
+  std::vector<std::string> called;
+  for (const std::string_view name : names) called.push_back(unquoted(name));
+  const bool go_by_place = query.selects.size() > 1 || !names.empty();
+  for (const auto& select : query.selects) {
+    size_t place = 0;
+    const auto show = [&](const std::string& name, const std::string& column) {
+      if (place == called.size()) called.push_back(name);
+      if (!is_same_word(called[place], column)) renamed_->emplace_back(called[place], column);
+      ++place;
+    };
+    for (const auto& item : select->items) {
+      const SqlExpression& value = item.value;
+      if (value.kind != Kind::kStar)
+        show(name_of(*select, item),
+             value.kind == Kind::kName ? unquoted(column_in(value.word)) : "");
+      else if (go_by_place)
+        for (const std::string& name : types_.names_of(*select, value.text)) show(name, name);
+    }
+  }
+}
+
+// The columns whose values a name may show. What is computed of them has no texts.
+auto DatedStatement::columns_behind(const SqlExpression& name) -> Names {
+  Names found({unquoted(column_in(name.word))}, comes_before);
+  if (!may_be_renamed(name) && column(name.word)) return found;
+  if (!renamed_) {
+    renamed_.emplace();
+    for (const SqlQuery* query : queries_) {
+      find_renamed(*query, {});
+      for (const SqlQuery::Named& named : query->named) find_renamed(*named.query, named.columns);
+    }
+  }
+  for (size_t known = 0; known < found.size();) {
+    known = found.size();
+    for (const auto& [called, column] : *renamed_)
+      if (found.contains(called)) found.insert(column);
+  }
+  return found;
+}
+
 // Whoever writes dates by another program may leave texts among them. An index finds these at once,
 // but not where the dates stand behind another column. Without one each row is looked at anyway.
 bool DatedStatement::may_hold_text(const SqlExpression& name) {
-  // What a table expression calls so may come from any of them.
-  const std::string wanted = unquoted(name.word.substr(name.word.rfind('.') + 1));
-  const bool is_known = !may_be_renamed(name) && column(name.word);
+  const Names wanted = columns_behind(name);
   std::string questions;
   for (const FoundTable& table : tables_) {
     if (is_servers(table.name)) continue;
     for (const TablesWithDates::Column& date : dates_of(s_, table)) {
-      if (date.kob_type != GX_DATE_TYPE || (is_known && !is_same_word(date.name, wanted))) continue;
+      if (date.kob_type != GX_DATE_TYPE || !wanted.contains(date.name)) continue;
       if (date.index != date.kFirst && !reads_all_) return true;
       add_to(questions,
              "EXISTS (SELECT 1 FROM " + quoted(table) + " WHERE " + quoted(from_utf8(date.name)) +
@@ -168,9 +211,11 @@ static bool means_item(const SqlExpression& term, const SqlSelect& select, size_
 }
 
 // A column that a query gives may have texts: whoever gets them takes them for dates, or makes them
-// so where they are compared. But not where the query itself compares them.
+// so where they are compared. But not where the query itself compares them, which UNION ALL
+// doesn't.
 void DatedStatement::leave_columns(const SqlQuery& query) {
-  const bool are_compared = query.outer || query.selects.size() > 1;
+  const bool are_ordered = query.selects.size() > 1 && !query.order.empty(),
+             are_compared = query.outer || query.is_distinct || are_ordered;
   for (const auto& select : query.selects) {
     for (size_t i = 0; i < select->items.size(); ++i) {
       const auto is_it = [&](const SqlExpression& term) { return means_item(term, *select, i); };

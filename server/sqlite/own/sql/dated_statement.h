@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -86,6 +87,9 @@ class DatedStatement {
   Dated first_dated(const Expressions& all);
   Dated date_of_texts(const Expressions& all);
   const TablesWithDates::Column* column(std::string_view name) const;
+  using Names = std::set<std::string, decltype(&comes_before)>;
+  void find_renamed(const SqlQuery& query, const std::vector<std::string_view>& names);
+  Names columns_behind(const SqlExpression& name);
   bool may_hold_text(const SqlExpression& name);
   // "day + 30" begins where its name does, and that is counted with.
   void leave(const SqlExpression& e) {
@@ -189,6 +193,7 @@ class DatedStatement {
   ExpressionTypes& types_;
   std::vector<const SqlQuery*> queries_;
   std::vector<const char*> names_;  // that may be those of dates: where they begin
+  std::optional<std::vector<std::pair<std::string, std::string>>> renamed_;  // once it is wanted
   SqlEdits edits_;
   std::set<const char*> texts_;  // that are dates now
   // Names that may stay, even where the column has texts, and CURRENT_TIMESTAMP.

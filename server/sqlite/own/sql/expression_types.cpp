@@ -1301,11 +1301,17 @@ DeclaredType ExpressionTypes::of_column(const SqlSelect& select, const SqlTable&
   return known_->of_column(select, table, name);
 }
 
+std::vector<std::string> ExpressionTypes::names_of(const SqlSelect& select, std::string_view star) {
+  std::vector<std::string> names;
+  for (Known::Column& column : known_->all_of(select, star))
+    names.push_back(std::move(column.name));
+  return names;
+}
+
 std::vector<std::string> ExpressionTypes::columns_of(const SqlSelect& select,
                                                      const SqlTable& table) {
-  std::vector<std::string> names;
-  for (const Known::Column& column : known_->all_of(select, table.owner() + "*"))
-    names.push_back(quoted(from_utf8(column.name)));
+  std::vector<std::string> names = names_of(select, table.owner() + "*");
+  for (std::string& name : names) name = quoted(from_utf8(name));
   return names;
 }
 

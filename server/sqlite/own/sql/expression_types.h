@@ -55,6 +55,8 @@ class ExpressionTypes {
   bool holds_anything(const SqlExpression& name);
   // That of a column of one of the tables; 0 as well when it has no such column.
   DeclaredType of_column(const SqlSelect& select, const SqlTable& table, std::string_view name);
+  // What the columns are called for which "*" or "t.*" stands.
+  std::vector<std::string> names_of(const SqlSelect& select, std::string_view star);
   // All columns of the table, in quotes.
   std::vector<std::string> columns_of(const SqlSelect& select, const SqlTable& table);
   // The types of the columns that the statement gives.

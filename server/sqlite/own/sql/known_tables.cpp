@@ -38,6 +38,20 @@ bool is_view(Session& s, const FoundTable& table) {
   return !schema.empty() && is_view(s, schema, table.name).value_or(false);
 }
 
+// Does an index of its tables find the texts that a view shows in a column?
+bool has_index(Session& s, const FoundTable& view, const std::string& column) {
+  Statement plan = s.database.prepare("EXPLAIN QUERY PLAN SELECT 1 FROM " + quoted(view) +
+                                      " WHERE " + quoted(from_utf8(column)) + " >= ''");
+  bool is_searched = false;
+  while (plan.step()) {
+    constexpr int kDetail = 3;
+    const std::string_view detail = plan.bytes(kDetail);
+    if (detail.starts_with("SCAN")) return false;
+    is_searched |= detail.find(">?") != detail.npos;
+  }
+  return is_searched;
+}
+
 std::shared_ptr<const Columns> ask_for_dates(Session& s, const FoundTable& table) {
   auto dates = std::make_shared<Columns>();
   std::optional<bool> is_of_view;  // looked for when a column has no type
@@ -51,6 +65,10 @@ std::shared_ptr<const Columns> ask_for_dates(Session& s, const FoundTable& table
       dates->push_back({column.name, type.kob_type, size_of_date_text(column.declaration)});
   }
   if (dates->empty()) return dates;
+  if (!is_of_view) is_of_view = is_view(s, table);
+  for (TablesWithDates::Column& column : *dates)
+    if (*is_of_view && is_date(column.kob_type) && has_index(s, table, column.name))
+      column.index = column.kFirst;
   Statement indexes = s.database.prepare(
       "SELECT of_index.name, seqno FROM pragma_index_list(?1, ?2) AS list, "
       "pragma_index_info(list.name, ?2) AS of_index WHERE NOT list.partial");
