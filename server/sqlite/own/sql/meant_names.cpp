@@ -109,9 +109,15 @@ bool gives_names(Tokens item) {
   return false;
 }
 
+// One that may see columns around it: no part of a WITH, as rows at a state are.
 bool has_sub_select(std::string_view sql) {
-  for (size_t at = sql.find('('); at != sql.npos; at = sql.find('(', at + 1))
-    if (const Tokens first(sql.substr(at + 1)); first.is("SELECT") || first.is("WITH")) return true;
+  for (size_t at = sql.find('('); at != sql.npos; at = sql.find('(', at + 1)) {
+    const Tokens first(sql.substr(at + 1));
+    if (!first.is("SELECT") && !first.is("WITH")) continue;
+    constexpr std::string_view kBlanks = " \t\r\n";
+    const std::string_view before = sql.substr(0, sql.substr(0, at).find_last_not_of(kBlanks) + 1);
+    if (!is_same_word(before.substr(before.find_last_of(kBlanks) + 1), "AS")) return true;
+  }
   return false;
 }
 
