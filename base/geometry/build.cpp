@@ -45,11 +45,12 @@ Points split(const Points& lines, const PointSet& places) {
 }
 
 int32_t build_lines(const GX_SHAPE& source, bool join, int32_t match_mask, GX_SHAPE* target) {
-  Points points = simple_lines(source, join);
-  if (points.size() == 0) return TQ_INVALID_SHAPE;
-  if (join) points = split(points, unmatched_ends(source, match_mask));
-  Heights({&source}).fill(&points);
-  return deliver(source, GX_SIMPLE_LINE, points, target);
+  std::optional<Points> points = simple_lines(source, join);
+  if (!points) return TQ_INVALID_SHAPE;
+  if (join) points = split(*points, unmatched_ends(source, match_mask));
+  Heights({&source}).fill(&*points, Heights::all_shafts);
+  if (points->size() == 0) return TQ_INVALID_SHAPE;
+  return deliver(source, GX_SIMPLE_LINE, *points, target);
 }
 
 // All rings that run one way, each as a part.

@@ -116,12 +116,7 @@ bool was_valid(const Input& in, const Points& rounded) {
 int32_t check_lines(const GX_SHAPE& shape) {
   int32_t code = 0;
   for_each_part(shape, [&](Range part) {
-    const GX_SYSTEM_POINT* first = shape.points + part.first;
-    if (part.count < 2 || std::all_of(first, first + part.count, [&](const GX_SYSTEM_POINT& point) {
-          return point == *first;
-        })) {
-      code = TQ_TOO_FEW_POINTS;
-    }
+    if (is_one_place(shape, part)) code = TQ_TOO_FEW_POINTS;
   });
   return code;
 }

@@ -57,6 +57,10 @@ int32_t filter(const GX_SHAPE& source, double distance, GX_SHAPE* target) {
     kept.add(source, {line.first, 1});
     const int32_t last = line.end() - 1;
     for (int32_t i = line.first + 1; i < last; ++i) {
+      if (is_upright(source, i - 1) || is_upright(source, i)) {
+        kept.add(source, {i, 1});
+        continue;
+      }
       if (is_near(source.points[i], kept.xy.back())) continue;
       // The last point stays, so what is near it goes.
       if (is_near(source.points[i], source.points[last])) continue;

@@ -310,6 +310,12 @@ int32_t make_arc(const Points& ends, double radius, int32_t segments, Points* ar
   return 0;
 }
 
+// A shaft has its ends above each other, and isn't closed.
+bool is_closed(const Points& line) {
+  return line.xy.front() == line.xy.back() &&
+         std::ranges::any_of(line.xy, [&](const auto& point) { return !(point == line.xy[0]); });
+}
+
 // A closed line stays closed when one of its ends moves. It began with another measure than it ends
 // with, and keeps that.
 void move_other_end(Points* line, int32_t end, int32_t other, const Points& moved) {
@@ -407,9 +413,8 @@ int32_t TqShapeMovePoint(GX_SHAPE* shape, const GX_KOBPOINT* from, const GX_KOBP
     Points moved;
     if (int32_t code = convert(*shape, to, 1, &moved)) return code;
     const auto last = static_cast<int32_t>(line.size()) - 1;
-    if ((index == 0 || index == last) && last > 0 && line.xy[0] == line.xy[last]) {
+    if ((index == 0 || index == last) && is_closed(line))
       move_other_end(&line, index, last - index, moved);
-    }
     replace(&line, {index, 1}, moved);
     return 0;
   });
@@ -457,14 +462,14 @@ int32_t TqShapeExtendLine(GX_SHAPE* shape, const GX_KOBPOINT* endpoint, const GX
     for (Draft::Lines& part : draft.parts) {
       Points& line = part[0];
       const auto count = static_cast<int32_t>(line.size());
-      if (line.xy.back() == end.xy[0]) {
-        replace(&line, {count, 0}, added);
-      } else if (line.xy.front() == end.xy[0]) {
-        added.reverse({0, static_cast<int32_t>(added.size())});
-        replace(&line, {0, 0}, added);
-      } else {
-        continue;
-      }
+      const bool begins = line.xy.front() == end.xy[0], ends = line.xy.back() == end.xy[0];
+      if (!begins && !ends) continue;
+      // Of two ends above each other the height tells which is meant.
+      const bool is_first =
+          begins &&
+          (!ends || (line.has_z() && line.z.back() != end.z[0] && line.z.front() == end.z[0]));
+      if (is_first) added.reverse({0, static_cast<int32_t>(added.size())});
+      replace(&line, {is_first ? 0 : count, 0}, added);
       return 0;
     }
     return TQ_BAD_END_POINT;

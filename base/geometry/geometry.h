@@ -132,6 +132,15 @@ void for_each_ring(const GX_SHAPE& shape, Range part, F&& f) {
 // A window on a map: a ring with one corner on each corner of its box.
 bool is_rectangle(const GX_SHAPE& shape);
 
+// Do these points lie at one place? Those above each other do in the plan alone: a shaft is a line.
+bool is_one_place(const GX_SHAPE& shape, Range line);
+
+// Does the way from this point to the next one go straight up or down?
+inline bool is_upright(const GX_SHAPE& shape, int32_t point) {
+  return shape.z && shape.points[point] == shape.points[point + 1] &&
+         shape.z[point] != shape.z[point + 1];
+}
+
 std::vector<Range> parts_of(const GX_SHAPE& shape);
 std::vector<Range> rings_of(const GX_SHAPE& shape, Range part);
 

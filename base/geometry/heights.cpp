@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "base/geometry/box_tree.h"
 
@@ -40,11 +41,25 @@ int64_t between(int64_t a, int64_t b, double part) {
 
 }  // namespace
 
+// The source whose heights an edge of a result has, and its edge there.
+struct Heights::Under {
+  const Source* source = nullptr;
+  int32_t edge = kNone;
+};
+
+// Points of a source above each other, in the order in which a result comes to them.
+struct Heights::Shaft {
+  const Source* source = nullptr;
+  int32_t first = 0, last = 0;
+  int32_t lowest_index() const { return std::min(first, last); }
+};
+
 // The edges of a shape by their numbers, in its order. A point is an edge without length.
 class Heights::Source {
  public:
-  explicit Source(const GX_SHAPE& shape)
-      : shape_(shape),
+  Source(int number, const GX_SHAPE& shape)
+      : number_(number),
+        shape_(shape),
         length_(base_type(shape) == GX_POINT_SHAPE ? 0 : 1),
         edges_(edges_of(shape)),
         tree_((edges_.size() + kTogether - 1) / kTogether, [this](size_t i) { return box_of(i); }) {
@@ -101,6 +116,30 @@ class Heights::Source {
 
   bool has_z() const { return shape_.z; }
   bool has_m() const { return shape_.m; }
+  int number() const { return number_; }
+  const GX_SHAPE& shape() const { return shape_; }
+
+  // The shaft that begins where this edge comes to the place. It has one point where there is none.
+  Shaft shaft_behind(int32_t edge, const GX_SYSTEM_POINT& place) const {
+    const int32_t a = edges_[edge], step = shape_.points[a + length_] == place ? 1 : -1;
+    Shaft shaft{this, step > 0 ? a + length_ : a};
+    shaft.last = shaft.first;
+    if (!(shape_.points[shaft.first] == place)) return shaft;
+    for (int32_t next = edge + step; runs_on(edge, next) && has_no_length(next); next += step)
+      shaft.last += step;
+    return shaft;
+  }
+  std::vector<Shaft> shafts() const {
+    std::vector<Shaft> found;
+    for (int32_t edge = 0; shape_.z && edge < std::ssize(edges_); ++edge) {
+      if (!has_no_length(edge)) continue;
+      const int32_t first = edge;
+      while (runs_on(edge, edge + 1) && has_no_length(edge + 1)) ++edge;
+      const Range points{edges_[first], edge + 2 - first};
+      if (!is_one_place(shape_, points)) found.push_back({this, points.first, points.end() - 1});
+    }
+    return found;
+  }
 
  private:
   static constexpr size_t kTogether = 8;  // edges in one box: the tree takes more room than they
@@ -126,6 +165,15 @@ class Heights::Source {
       if (end < part.end()) add({end, part.end() - end});  // not closed: it is to be repaired
     });
     return edges;
+  }
+
+  bool has_no_length(int32_t edge) const {
+    const GX_SYSTEM_POINT* a = shape_.points + edges_[edge];
+    return length_ > 0 && a[0] == a[1];
+  }
+  // Are both edges of one line?
+  bool runs_on(int32_t edge, int32_t other) const {
+    return other >= 0 && other < std::ssize(edges_) && edges_[other] - edges_[edge] == other - edge;
   }
 
   size_t end_of(size_t group) const { return std::min(edges_.size(), (group + 1) * kTogether); }
@@ -182,18 +230,27 @@ class Heights::Source {
     if (far_square < *square) look(far, a, b, square, found);
   }
 
+  // The next one that leads anywhere in the plan.
+  int32_t beside(int32_t edge, int32_t step) const {
+    do {
+      edge += step;
+    } while (edge >= 0 && edge < std::ssize(edges_) && has_no_length(edge));
+    return edge;
+  }
+
   // Where a line runs along itself, this edge or one beside it goes on with the same measures.
   int32_t find_beside(int32_t edge, const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) const {
     double square = kReach;
     int32_t found = kNone;
     if (edge != kNone) {
-      for (const int32_t i : {edge, edge + 1, edge - 1}) {
+      for (const int32_t i : {edge, beside(edge, 1), beside(edge, -1)}) {
         if (i >= 0 && i < std::ssize(edges_)) compare(i, a, b, &square, &found);
       }
     }
     return found == kNone ? find(a, b, &square) : found;
   }
 
+  const int number_;
   const GX_SHAPE& shape_;
   int32_t length_;              // in points
   std::vector<int32_t> edges_;  // the first point of each
@@ -201,16 +258,115 @@ class Heights::Source {
 };
 
 Heights::Heights(std::initializer_list<const GX_SHAPE*> sources) {
+  int number = -1;
   for (const GX_SHAPE* source : sources) {
+    ++number;
     if (!source->points || (!source->z && !source->m)) continue;
-    sources_.emplace_back(*source);
+    sources_.emplace_back(number, *source);
     has_z_ |= source->z != nullptr;
     has_m_ |= source->m != nullptr;
+    has_shafts_ |= !sources_.back().shafts().empty();
   }
 }
 Heights::~Heights() = default;
 
-void Heights::fill(Points* points) const {
+// Puts shafts back into a result.
+class Heights::Return {
+ public:
+  Return(const std::vector<Under>& under, const Keeps& keeps, Points* points)
+      : under_(under), keeps_(keeps), points_(*points), view_(borrow(points_, GX_LINE)) {}
+
+  void add_line(Range line) {
+    if (made_.size()) made_.add_separator(true, points_.has_m());
+    for (int32_t i = line.first; i < line.end(); ++i) {
+      const Shaft shaft = find(i > line.first ? &under_[i - 1] : nullptr,
+                               i + 1 < line.end() ? &under_[i] : nullptr, points_.xy[i]);
+      if (!shaft.source || !used_.emplace(shaft.source, shaft.lowest_index()).second)
+        made_.add(view_, {i, 1});
+      else
+        add(shaft, i);
+    }
+  }
+
+  // A ring begins where it has no shaft: nothing else tells there where it ends.
+  void add_ring(Range ring) {
+    if (ring.first > 0 && is_separator(points_.xy[ring.first - 1]))
+      made_.add_separator(true, points_.has_m());
+    made_.begin_ring();
+    const int32_t count = ring.count - 1;
+    std::vector<Shaft> shafts;
+    for (int32_t i = 0; i < count; ++i)
+      shafts.push_back(find(&under_[ring.first + (i > 0 ? i : count) - 1], &under_[ring.first + i],
+                            points_.xy[ring.first + i]));
+    const auto plain = std::ranges::find(shafts, nullptr, &Shaft::source);
+    const auto start = plain == shafts.end() ? 0 : static_cast<int32_t>(plain - shafts.begin());
+    for (int32_t i = start; i < start + count; ++i) {
+      const int32_t at = i % count;
+      if (shafts[at].source && at != start)
+        add(shafts[at], ring.first + at);
+      else
+        made_.add(view_, {ring.first + at, 1});
+    }
+    made_.add(view_, {start > 0 ? ring.first + start : ring.end() - 1, 1});
+  }
+
+  // Those that nothing in the result comes to.
+  void add_rest(const std::vector<Source>& sources) {
+    for (const Source& source : sources) {
+      if (base_type(source.shape()) == GX_AREA) continue;
+      for (const Shaft& shaft : source.shafts()) {
+        if (!keeps(shaft) || used_.contains({&source, shaft.lowest_index()})) continue;
+        if (made_.size()) made_.add_separator(true, points_.has_m());
+        add(shaft, kNone);
+      }
+    }
+  }
+
+  Points take() { return std::move(made_); }
+
+ private:
+  bool keeps(const Shaft& shaft) const {
+    return keeps_ && keeps_(shaft.source->number(), shaft.source->shape().points[shaft.first]);
+  }
+
+  // The one between two edges of the result, or at an end of it.
+  Shaft find(const Under* before, const Under* behind, const GX_SYSTEM_POINT& place) const {
+    for (const Under* from : {before, behind}) {
+      if (!from || !from->source) continue;
+      Shaft shaft = from->source->shaft_behind(from->edge, place);
+      if (shaft.first == shaft.last) continue;
+      // Where the result goes on at another height this is a dead end.
+      const Under* to = from == before ? behind : before;
+      const int64_t end = shaft.source->shape().z[shaft.last];
+      const bool fits = to ? to->source && to->source->z_on(to->edge, place) == end : keeps(shaft);
+      if (!fits) continue;
+      if (from == behind) std::swap(shaft.first, shaft.last);
+      return shaft;
+    }
+    return {};
+  }
+
+  // `at` is the point of the result whose measure they have when the source has none.
+  void add(const Shaft& shaft, int32_t at) {
+    const GX_SHAPE& shape = shaft.source->shape();
+    for (int32_t i = shaft.first, step = shaft.first < shaft.last ? 1 : -1;; i += step) {
+      made_.xy.push_back(shape.points[i]);
+      made_.z.push_back(shape.z[i]);
+      if (points_.has_m())
+        made_.m.push_back(shape.m ? shape.m[i] : at == kNone ? TQ_NO_MEASURE : points_.m[at]);
+      if (i == shaft.last) return;
+    }
+  }
+
+  const std::vector<Under>& under_;
+  const Keeps& keeps_;
+  Points& points_;
+  const GX_SHAPE view_;
+  Points made_;
+  std::set<std::pair<const Source*, int32_t>> used_;
+};
+
+void Heights::fill(Points* points, const Keeps& keeps) const {
   const bool is_area = !points->rings.empty();
   std::vector<Range> lines;
   if (is_area) {
@@ -218,7 +374,13 @@ void Heights::fill(Points* points) const {
   } else {
     lines = parts_of(borrow(*points, GX_LINE));
   }
-  fill(lines, is_area, points);
+  std::vector<Under> under(has_shafts_ ? points->size() : 0);
+  fill(lines, is_area, points, &under);
+  if (!has_shafts_) return;
+  Return shafts(under, keeps, points);
+  for (const Range& line : lines) is_area ? shafts.add_ring(line) : shafts.add_line(line);
+  shafts.add_rest(sources_);
+  *points = shafts.take();
 }
 
 void Heights::fill_corners(Points* points) const {
@@ -226,10 +388,12 @@ void Heights::fill_corners(Points* points) const {
   for (int32_t i = 0; i < std::ssize(points->xy); ++i) {
     if (!is_separator(points->xy[i])) corners.push_back({i, 1});
   }
-  fill(corners, false, points);
+  std::vector<Under> ignored;
+  fill(corners, false, points, &ignored);
 }
 
-void Heights::fill(const std::vector<Range>& lines, bool are_rings, Points* points) const {
+void Heights::fill(const std::vector<Range>& lines, bool are_rings, Points* points,
+                   std::vector<Under>* under_result) const {
   if (has_z_) points->z.assign(points->size(), kNoHeight);
   if (has_m_) points->m.assign(points->size(), TQ_NO_MEASURE);
   // The first source with measures that runs at a point. Where these have a gap the point has one,
@@ -248,6 +412,10 @@ void Heights::fill(const std::vector<Range>& lines, bool are_rings, Points* poin
     };
     for (const Range& line : lines) {
       const auto under = source.follow(std::span(points->xy).subspan(line.first, line.count));
+      for (int32_t i = 0; has_shafts_ && source.has_z() && i + 1 < line.count; ++i) {
+        Under& found = (*under_result)[line.first + i];
+        if (!found.source && under[i] != kNone) found = {&source, under[i]};
+      }
       // A closed line ends with the last measure, and begins with the first.
       take(line.first, under.front());
       for (int32_t i = 1; i < line.count; ++i) take(line.first + i, under[i - 1]);

@@ -188,7 +188,12 @@ class Comparison {
     bool outside = inside || shapes_[i].outline.reaches_out();
     if (!outside || (is_area(1 - i) && !inside)) {
       find_free_run(i, [&](const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) {
-        (other.locate_middle(a, b) == Location::kInside ? inside : outside) = true;
+        const bool is_inside = other.locate_middle(a, b) == Location::kInside;
+        if (a == b) {
+          note(i, kInterior, is_inside ? kInterior : kExterior, 0);
+          return false;
+        }
+        (is_inside ? inside : outside) = true;
         return outside && (inside || !is_area(1 - i));
       });
     }
@@ -290,6 +295,11 @@ Outline::Outline(const GX_SHAPE& shape, const GX_SYSTEM_ENVELOPE& near)
     for (const Range& part : parts_by_place(shape)) {
       const std::span points(shape.points + part.first, static_cast<size_t>(part.count));
       if (dimension_ == 1) {
+        // A shaft is a point here, and has no ends.
+        if (std::ranges::all_of(points, [&](const auto& p) { return p == points[0]; })) {
+          edges_.push_back({points[0], points[0], true});
+          continue;
+        }
         ends_.insert(ends_.end(), {points.front(), points.back()});
         add_line(points, false, near);
         continue;
@@ -395,6 +405,7 @@ bool cross(const Outline& first, const Outline& second) {
   std::vector<GX_SYSTEM_POINT> stretch_ends;
   find_meeting(first.tree(), second.tree(), [&](size_t i, size_t j) {
     const Edge &e = first.edges()[i], &f = second.edges()[j];
+    if (e.a == e.b || f.a == f.b) return false;
     const Common found = common(e, f);
     if (found.kind == Common::kStretch) {
       stretches.push_back(found);

@@ -20,7 +20,7 @@ std::vector<Range> parts_by_place(const GX_SHAPE& shape);
 class Outline {
  public:
   struct Edge {
-    GX_SYSTEM_POINT a, b;  // the same for a point; an area lies on the left
+    GX_SYSTEM_POINT a, b;  // the same for a point or a shaft; an area lies on the left
     bool begins;           // the edge before it does not lead to a
   };
 

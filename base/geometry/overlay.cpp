@@ -2,8 +2,10 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
 
 #include "base/geometry/heights.h"
+#include "base/geometry/locate.h"
 #include "base/geometry/result.h"
 
 namespace kob::shape {
@@ -16,11 +18,46 @@ int dimension_of(const GX_SHAPE& shape) {
   return base_type(shape) == GX_AREA ? 2 : base_type(shape) == GX_POINT_SHAPE ? 0 : 1;
 }
 
+// Where a shape has all that is above and below: an area within and on its border, a line where it
+// goes straight down itself.
+class Uprights {
+ public:
+  explicit Uprights(const GX_SHAPE& shape) : shape_(shape) {}
+  bool has(const GX_SYSTEM_POINT& place) const {
+    if (dimension_of(shape_) == 0) return false;
+    if (dimension_of(shape_) == 2) {
+      if (!area_) area_.emplace(shape_);
+      return area_->locate(place) != Location::kOutside;
+    }
+    if (!shafts_) {
+      shafts_.emplace();
+      for (int32_t i = 0; i + 1 < shape_.num_points; ++i)
+        if (is_upright(shape_, i)) shafts_->insert(shape_.points[i]);
+    }
+    return shafts_->contains(place);
+  }
+
+ private:
+  const GX_SHAPE& shape_;
+  mutable std::optional<Locator> area_;
+  mutable std::optional<PointSet> shafts_;
+};
+
+// Which shafts a result has: those that the first shape has alone, both have, and the second alone.
+struct ShaftsOf {
+  bool first, both, second;
+};
+constexpr ShaftsOf kCommon{false, true, false}, kOfFirst{true, false, false},
+    kOfSecond{false, false, true};
+
 // Two shapes that are worked on together.
 class Pair {
  public:
   Pair(const GX_SHAPE& first, const GX_SHAPE& second)
-      : first_(first), second_(second), heights_({&first, &second}) {
+      : first_(first),
+        second_(second),
+        uprights_{Uprights(first), Uprights(second)},
+        heights_({&first, &second}) {
     if (TqShapeIsNil(&first) || TqShapeIsNil(&second)) return;
     offset_ = geos::offset_of(first, second);
     a_ = geos::make(first, offset_);
@@ -39,13 +76,19 @@ class Pair {
         operation(geos::context(), (swapped ? b_ : a_).get(), (swapped ? a_ : b_).get(), 1.0));
   }
 
-  Points points(const GEOSGeometry* geometry, int dimension) const {
+  Points points(const GEOSGeometry* geometry, int dimension, ShaftsOf shafts) const {
     Points points = take(geometry, dimension, offset_);
     // A border that two areas share comes edge by edge.
     if (dimension == 1 && dimension_of(first_) == 2 && dimension_of(second_) == 2) {
-      points = simple_lines(borrow(points, GX_LINE), true);
+      points = simple_lines(borrow(points, GX_LINE), true).value_or(Points());
     }
-    heights_.fill(&points);
+    const auto keeps = [&](int source, const GX_SYSTEM_POINT& place) {
+      const bool is_first = source == 0;
+      if (!uprights_[1 - source].has(place)) return is_first ? shafts.first : shafts.second;
+      // Of two lines that both go down there the first counts, as with all heights.
+      return shafts.both && (is_first || dimension_of(first_) != 1);
+    };
+    heights_.fill(&points, dimension == 1 ? keeps : Heights::Keeps());
     return points;
   }
 
@@ -58,7 +101,8 @@ class Pair {
 
  private:
   const GX_SHAPE &first_, &second_;
-  Heights heights_;
+  const Uprights uprights_[2];
+  const Heights heights_;
   GX_SYSTEM_POINT offset_{};
   geos::Geometry a_, b_;
 };
@@ -75,7 +119,7 @@ int32_t copy_geometry(const GX_SHAPE& source, GX_SHAPE* target) {
   return deliver(source, base_type(source), points, target);
 }
 
-int32_t combine(const GX_SHAPE* first, const GX_SHAPE* second, Operation operation,
+int32_t combine(const GX_SHAPE* first, const GX_SHAPE* second, Operation operation, ShaftsOf shafts,
                 GX_SHAPE* target) {
   if (int32_t code = check_pair(first, second)) return code;
   if (int32_t code = check_target(target)) return code;
@@ -90,7 +134,7 @@ int32_t combine(const GX_SHAPE* first, const GX_SHAPE* second, Operation operati
     if (!pair.is_good()) return TQ_INVALID_SHAPE;
     const geos::Geometry result = pair.run(operation);
     if (!result) return TQ_INVALID_SHAPE;
-    Points points = pair.points(result.get(), dimension);
+    Points points = pair.points(result.get(), dimension, shafts);
     return deliver(*first, pair.type(dimension, points), points, target);
   });
 }
@@ -99,7 +143,7 @@ int32_t combine(const GX_SHAPE* first, const GX_SHAPE* second, Operation operati
 int32_t add_common(const GX_SHAPE& first, const Pair& pair, const GEOSGeometry* common,
                    ShapeArray* shapes) {
   for (int dimension : {2, 1, 0}) {
-    Points points = pair.points(common, dimension);
+    Points points = pair.points(common, dimension, kCommon);
     if (int32_t code = shapes->add(first, pair.type(dimension, points), points)) return code;
   }
   return 0;
@@ -214,7 +258,7 @@ int32_t clip(const GX_SHAPE& source, const GX_ENVELOPE& window, GX_SHAPE* target
   const geos::Geometry inside = pair.run(GEOSIntersectionPrec_r);
   if (!inside) return TQ_INVALID_SHAPE;
   const int dimension = dimension_of(source);
-  Points points = pair.points(inside.get(), dimension);
+  Points points = pair.points(inside.get(), dimension, kCommon);
   // Rounded at the window's edge, a simple line may touch itself.
   return deliver(source, pair.type(dimension, points), points, target);
 }
@@ -225,14 +269,14 @@ int32_t clip(const GX_SHAPE& source, const GX_ENVELOPE& window, GX_SHAPE* target
 using namespace kob::shape;
 
 int32_t TqShapeDifference(const GX_SHAPE* first, const GX_SHAPE* second, GX_SHAPE* target) {
-  return combine(first, second, GEOSDifferencePrec_r, target);
+  return combine(first, second, GEOSDifferencePrec_r, kOfFirst, target);
 }
 int32_t TqShapeSymmetricalDifference(const GX_SHAPE* first, const GX_SHAPE* second,
                                      GX_SHAPE* target) {
-  return combine(first, second, GEOSSymDifferencePrec_r, target);
+  return combine(first, second, GEOSSymDifferencePrec_r, {true, false, true}, target);
 }
 int32_t TqShapeUnion(const GX_SHAPE* first, const GX_SHAPE* second, GX_SHAPE* target) {
-  return combine(first, second, GEOSUnionPrec_r, target);
+  return combine(first, second, GEOSUnionPrec_r, {true, true, true}, target);
 }
 
 int32_t TqShapeIntersect(const GX_SHAPE* first, const GX_SHAPE* second, int32_t* count,
@@ -278,7 +322,7 @@ int32_t TqShapeOverlay(const GX_SHAPE* first, const GX_SHAPE* second, int32_t* c
         const geos::Geometry outside = pair.run(GEOSDifferencePrec_r, i == 1);
         if (!outside) return TQ_INVALID_SHAPE;
         const int dimension = dimension_of(i == 0 ? *first : *second);
-        rest[i] = pair.points(outside.get(), dimension);
+        rest[i] = pair.points(outside.get(), dimension, i == 0 ? kOfFirst : kOfSecond);
         types[i] = pair.type(dimension, rest[i]);
       }
     }

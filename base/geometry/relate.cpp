@@ -52,8 +52,14 @@ bool holds(int32_t relation, const geos::Matrix& m, int first, int second) {
   }
 }
 
+// In the plan, where a shaft is a point.
 int dimension(const GX_SHAPE& shape) {
-  return base_type(shape) == GX_AREA ? 2 : base_type(shape) == GX_POINT_SHAPE ? 0 : 1;
+  if (base_type(shape) == GX_AREA) return 2;
+  for (int32_t i = 0; i + 1 < shape.num_points; ++i) {
+    const GX_SYSTEM_POINT &a = shape.points[i], &b = shape.points[i + 1];
+    if (!(a == b) && !is_separator(a) && !is_separator(b)) return 1;
+  }
+  return 0;
 }
 
 bool inside(const GX_SYSTEM_ENVELOPE& inner, const GX_SYSTEM_ENVELOPE& outer) {

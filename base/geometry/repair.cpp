@@ -1,17 +1,9 @@
 // Valid shapes from some that are not.
-#include <algorithm>
-
 #include "base/geometry/draft.h"
 #include "base/geometry/result.h"
 
 namespace kob::shape {
 namespace {
-
-bool is_line_broken(const Points& line) {
-  return line.size() < 2 || std::ranges::all_of(line.xy, [&](const GX_SYSTEM_POINT& point) {
-           return point == line.xy[0];
-         });
-}
 
 int32_t repair_area(const GX_SHAPE& source, GX_SHAPE* target) {
   Points points = Draft(source).assemble();
@@ -22,20 +14,14 @@ int32_t repair_area(const GX_SHAPE& source, GX_SHAPE* target) {
   return code == TQ_SHELL_WITHOUT_AREA ? TQ_NO_AREA : code;
 }
 
-int32_t repair_lines(const GX_SHAPE& source, int32_t fault, GX_SHAPE* target) {
-  if (fault == TQ_SELF_INTERSECTING) {
-    const int64_t id = source.feature_id;
-    if (int32_t code = TqShapeBuild(&source, TQ_BUILD_SIMPLE_LINES, 1, 0, target)) return code;
-    target->feature_id = id;
-    return 0;
-  }
-  Draft draft(source);
-  std::erase_if(draft.parts, [](const Draft::Lines& part) { return is_line_broken(part[0]); });
-  if (draft.parts.empty()) return fault;
+int32_t repair_lines(const GX_SHAPE& source, GX_SHAPE* target) {
+  Points points;
+  points.add(source, {0, source.num_points});
   const int64_t id = source.feature_id;
-  if (int32_t code = deliver(source, draft.type, draft.assemble(), target)) return code;
-  target->feature_id = id;
-  return 0;
+  int32_t code = mend_lines(base_type(source), &points);
+  if (!code) code = deliver(source, base_type(source), points, target);
+  if (!code) target->feature_id = id;
+  return code;
 }
 
 int32_t repair(const GX_SHAPE& source, GX_SHAPE* target) {
@@ -48,7 +34,7 @@ int32_t repair(const GX_SHAPE& source, GX_SHAPE* target) {
     return TQ_OUT_OF_RANGE;
   if (base_type(source) == GX_AREA) return repair_area(source, target);
   return base_type(source) == GX_LINE || base_type(source) == GX_SIMPLE_LINE
-             ? repair_lines(source, fault, target)
+             ? repair_lines(source, target)
              : fault;
 }
 

@@ -118,30 +118,30 @@ geos::Geometry noded(const GEOSGeometry* lines) {
   return geos::Geometry(GEOSUnaryUnionPrec_r(geos::context(), lines, 1.0));
 }
 
-Points simple_lines(const GX_SHAPE& source, bool join) {
+std::optional<Points> simple_lines(const GX_SHAPE& source, bool join) {
   const GX_SYSTEM_POINT offset = geos::offset_of(source);
   const geos::Geometry lines = geos::linework(source, offset);
   geos::Geometry result = lines ? noded(lines.get()) : nullptr;
   if (result && join) result.reset(GEOSLineMerge_r(geos::context(), result.get()));
   // Where others end on a ring's end they would touch it in its midst, for it has no ends.
-  return result ? open_rings(take(result.get(), 1, offset), false) : Points();
+  if (!result) return std::nullopt;
+  return open_rings(take(result.get(), 1, offset), false);
 }
 
 int32_t mend_lines(int32_t base_type, Points* points) {
   Points kept;
   for_each_part(borrow(*points, GX_LINE), [&](Range line) {
-    const auto places = std::span(points->xy).subspan(line.first, line.count);
-    if (std::ranges::all_of(places, [&](const auto& place) { return place == places[0]; })) return;
+    if (is_one_place(borrow(*points, GX_LINE), line)) return;
     if (kept.size()) kept.add_separator(points->has_z(), points->has_m());
     kept.add(*points, line);
   });
   if (kept.size() == 0) return TQ_TOO_FEW_POINTS;
   const GX_SHAPE source = borrow(kept, entity_type_of(base_type, kept));
   if (base_type == GX_SIMPLE_LINE && line_type(kept) == GX_LINE) {
-    Points simple = simple_lines(source, true);
-    if (simple.size() == 0) return TQ_INVALID_SHAPE;
-    Heights({&source}).fill(&simple);
-    kept = std::move(simple);
+    std::optional<Points> simple = simple_lines(source, true);
+    if (!simple) return TQ_INVALID_SHAPE;
+    Heights({&source}).fill(&*simple, Heights::all_shafts);
+    kept = std::move(*simple);
   }
   *points = std::move(kept);
   return 0;

@@ -2,6 +2,8 @@
 #ifndef KOB_BASE_GEOMETRY_RESULT_H_
 #define KOB_BASE_GEOMETRY_RESULT_H_
 
+#include <optional>
+
 #include "base/geometry/geos.h"
 
 namespace kob::shape {
@@ -22,8 +24,8 @@ Points open_rings(const Points& lines, bool all);
 // Lines split where they cross, on whole units. Null when GEOS fails.
 geos::Geometry noded(const GEOSGeometry* lines);
 // The lines of a shape, split where they cross and joined again where only two of them meet when
-// `join` says so. None when GEOS fails.
-Points simple_lines(const GX_SHAPE& source, bool join);
+// `join` says so. Nothing when GEOS fails.
+std::optional<Points> simple_lines(const GX_SHAPE& source, bool join);
 
 struct FreeMade {
   void operator()(GX_SHAPE* shape) const { TqShapeFree(shape); }

@@ -64,11 +64,11 @@ class Stretches {
 
   void close() {
     if (!open_.size()) return;
-    const bool is_place = std::ranges::all_of(
-        open_.xy, [&](const GX_SYSTEM_POINT& point) { return point == open_.xy[0]; });
+    const Range all{0, static_cast<int32_t>(open_.size())};
+    const bool is_place = is_one_place(borrow(open_, GX_LINE), all);
     Points& kind = is_place ? points_ : lines_;
     if (kind.size()) kind.add_separator(shape_.z, true);
-    kind.add(open_, {0, is_place ? 1 : static_cast<int32_t>(open_.size())});
+    kind.add(open_, is_place ? Range{0, 1} : all);
     open_ = {};
   }
 

@@ -69,6 +69,14 @@ void range_of(const GX_SHAPE& shape, const int64_t* values, bool measures, int64
 
 }  // namespace
 
+bool is_one_place(const GX_SHAPE& shape, Range line) {
+  for (int32_t i = line.first + 1; i < line.end(); ++i) {
+    if (!(shape.points[i] == shape.points[line.first])) return false;
+    if (shape.z && shape.z[i] != shape.z[line.first]) return false;
+  }
+  return true;
+}
+
 std::vector<Range> parts_of(const GX_SHAPE& shape) {
   std::vector<Range> parts;
   for_each_part(shape, [&](Range part) { parts.push_back(part); });

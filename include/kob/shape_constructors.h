@@ -12,7 +12,8 @@
  *
  *   GXE_COORDINATE_OUT_OF_RANGE  The reference can't hold a value. GX_coordref_get_xy_envelope
  *                                tells its range, GX_coordref_set_xy_by_envelope changes it.
- *   GXE_TOO_FEW_POINTS           A line at one place, or an area of less than three corners.
+ *   GXE_TOO_FEW_POINTS           A line at one place, or an area of less than three corners. What
+ *                                goes straight down is a line: z makes its points two places.
  *   GXE_POLYGON_NOT_CLOSED       A ring does not end on its first point.
  *   GXE_SHELL_HAS_NO_AREA        A ring in one line, or one of which rounding leaves nothing.
  *   GXE_SELF_INTERSECTING        A boundary touches or crosses itself; see below.

@@ -1,5 +1,6 @@
 /*
- * How two shapes lie to each other, and new shapes made from others.
+ * How two shapes lie to each other, and new shapes made from others. Both are found in the plan:
+ * there a line that goes straight down, as a shaft does, is a point.
  *
  * What is made from one shape takes a copy of its annotation, what is made from two has none;
  * neither has CAD data. After a failure the target keeps what it had. Source and target may be the
@@ -54,6 +55,9 @@ GX_API int32_t GX_shape_relation(const GX_SHAPE* primary_shape, const GX_SHAPE* 
  *
  * Heights and measures are those of the first shape that has some and runs there. So a gap in the
  * measures of a road stays one where the road follows a border.
+ *
+ * What of a line goes straight down lies within an area, or outside of it, as a whole. Two lines
+ * share it where both go down.
  */
 GX_API int32_t GX_shape_difference(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                                    GX_SHAPE* tgt_shape);
@@ -101,8 +105,9 @@ enum {
 GX_API int32_t GX_shape_build(const GX_SHAPE* src_shape, int32_t mode, int32_t dissolve,
                               int32_t match_mask, GX_SHAPE* tgt_shape);
 /*
- * Drops points that lie nearer than this to the one before. Neighbours that are thinned one by one
- * no longer fit together: thin their borders once, as lines, and build the areas of these.
+ * Drops points that lie nearer than this to the one before, but none where a line goes straight
+ * down. Neighbours that are thinned one by one no longer fit together: thin their borders once, as
+ * lines, and build the areas of these.
  */
 GX_API int32_t GX_shape_filter_coordinates(const GX_SHAPE* src_shape, double distance,
                                            GX_SHAPE* tgt_shape);
