@@ -17,6 +17,37 @@ void keep(std::vector<Value>* values, const std::vector<Range>& kept) {
   values->erase(to, values->end());
 }
 
+// A ring that begins with a step up or down begins at another corner instead: there it is twice,
+// and it would lose one of them.
+void begin_beside_steps(Points* points) {
+  const GX_SHAPE area = borrow(*points, GX_AREA);
+  const std::vector<GX_SYSTEM_POINT>& xy = points->xy;
+  const auto begins_with_step = [&](Range ring) {
+    const int32_t last = ring.end() - 1;
+    return ring.count > 3 && xy[ring.first] == xy[last] &&
+           (is_upright(area, ring.first) || is_upright(area, last - 1));
+  };
+  bool has_step = false;
+  for_each_known_ring(*points, [&](Range ring, bool) { has_step |= begins_with_step(ring); });
+  if (!has_step) return;
+  Points turned;
+  for_each_known_ring(*points, [&](Range ring, bool is_shell) {
+    if (is_shell && turned.size()) turned.add_separator(points->has_z(), points->has_m());
+    turned.begin_ring();
+    int32_t start = ring.first, last = ring.end() - 1;
+    if (begins_with_step(ring)) {
+      for (start = ring.first + 1; start < last; ++start)
+        if (!(xy[start] == xy[start - 1]) && !(xy[start] == xy[start + 1])) break;
+    }
+    if (start == ring.first || start == last) return turned.add(area, ring);
+    const bool is_same = (!area.z || area.z[ring.first] == area.z[last]) &&
+                         (!area.m || area.m[ring.first] == area.m[last]);
+    turned.add(area, {start, ring.end() - start});
+    turned.add(area, {ring.first + is_same, start + 1 - ring.first - is_same});
+  });
+  *points = std::move(turned);
+}
+
 // Drops the points that repeat a ring's first one at either end of it. Rounding makes them, and
 // for_each_ring() would have to guess to which ring they belong.
 void drop_repetitions(Points* points) {
@@ -75,6 +106,7 @@ void find_rings(Points* points) {
 
 int32_t settle_rings(Points* points) {
   if (points->rings.empty()) find_rings(points);
+  begin_beside_steps(points);
   drop_repetitions(points);
   int32_t code = 0;
   for_each_known_ring(*points, [&](Range ring, bool) {

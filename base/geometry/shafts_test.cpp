@@ -1,4 +1,4 @@
-// What goes straight down: shafts and drill holes.
+// What goes straight down: shafts and drill holes, and steps in the border of an area.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -126,6 +126,19 @@ TEST(Shafts, AreEditedAndThinned) {
   ASSERT_EQ(TqShapeExtendLine(shaft.get(), &foot, &beside, 1), 0);
   ASSERT_EQ(TqShapeFilterCoordinates(shaft.get(), 2, target.get()), 0);
   EXPECT_EQ(text_of(target), "LINESTRING Z (9 5 0, 5 5 0, 5 5 -80, 5 6 -80)");
+}
+
+TEST(Shafts, StepsOfBordersStay) {
+  const TestShape step = shape("POLYGON Z ((0 0 0, 0 0 5, 10 0 5, 10 10 0, 0 10 0, 0 0 0))"),
+                  window = shape("POLYGON ((-5 -5, 5 -5, 5 5, -5 5, -5 -5))"), target = empty();
+  // Where a ring begins and ends nothing could be told from that.
+  EXPECT_EQ(text_of(step), "POLYGON Z ((10 0 5, 10 10 0, 0 10 0, 0 0 0, 0 0 5, 10 0 5))");
+  const GX_ENVELOPE box{-5, -5, 5, 5};
+  ASSERT_EQ(TqShapeClip(step.get(), &box, target.get()), 0);
+  EXPECT_THAT(text_of(target), testing::HasSubstr("0 5 0, 0 0 0, 0 0 5, 5 0 5"));
+  ASSERT_EQ(intersect(step.get(), window.get(), target.get()), 0);
+  EXPECT_THAT(text_of(target), testing::HasSubstr("0 5 0, 0 0 0, 0 0 5, 5 0 5"));
+  EXPECT_EQ(TqShapeTest(target.get(), nullptr), 0);
 }
 
 // The intersection matrix, and the answers of all search methods.
