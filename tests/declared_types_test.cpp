@@ -215,6 +215,7 @@ TEST_F(DeclaredTypes, StayAsTheyWereWritten) {
       {"(x integer, n int, PRIMARY KEY (x, n))", "int32"},
       {"(x integer PRIMARY KEY) WITHOUT ROWID", "int32"},
       {"(x integer, n int) STRICT", "INTEGER"},
+      {"(x REAL)", "REAL"},  // a double
       {"(x uuid REFERENCES owners (gid))", "uuid"},
       {"(x uuid REFERENCES owners)", "uuid"},
       {"(n int, x uuid, FOREIGN KEY (x) REFERENCES owners (gid))", "uuid"},

@@ -438,7 +438,7 @@ TEST_F(Numeric, MeetsTextsInRowsThatChange) {
 
 TEST_F(Numeric, MeetsTextsInTriggers) {
   KOB_ONLY_SQLITE("PostgreSQL has functions for them");
-  ASSERT_EQ(run("CREATE TABLE t (id integer, n integer, r real)"), 0);
+  ASSERT_EQ(run("CREATE TABLE t (id integer, n integer, r float4)"), 0);
   ASSERT_EQ(run("CREATE TABLE log (id integer, told varchar(9))"), 0);
   ASSERT_EQ(run("CREATE TRIGGER large AFTER INSERT ON t WHEN new.n > '20' BEGIN "
                 "INSERT INTO log VALUES (new.id, 'large'); END"),
@@ -496,7 +496,8 @@ TEST_F(Numeric, HasEqualRatiosForEqualAmounts) {
 // PostgreSQL rounds 2.5 to 3, but a double of 2.5 to 2.
 TEST_F(Numeric, BecomesAWholeNumberByItsType) {
   ASSERT_EQ(
-      run("CREATE TABLE t (i integer, n numeric(12,2), d double precision, r real, b bigint)"), 0);
+      run("CREATE TABLE t (i integer, n numeric(12,2), d double precision, r float4, b bigint)"),
+      0);
   ASSERT_EQ(run("INSERT INTO t VALUES (3, 5, 5, 5, 5)"), 0);
   const struct {
     const char *value, *is;
@@ -547,10 +548,11 @@ TEST_F(Numeric, StaysSuchInAColumnWithoutAType) {
   EXPECT_EQ(value("SELECT title FROM words WHERE words = 'beta'"), "alpha beta");
 }
 
-TEST_F(Numeric, HasSixDigitsOfAReal) {
-  ASSERT_EQ(run("CREATE TABLE t (id integer, r real, lo real, hi real, n numeric(12,2), any_n "
-                "numeric)"),
-            0);
+TEST_F(Numeric, HasSixDigitsOfAFloat4) {
+  ASSERT_EQ(
+      run("CREATE TABLE t (id integer, r float4, lo float4, hi float4, n numeric(12,2), any_n "
+          "numeric)"),
+      0);
   ASSERT_EQ(run("INSERT INTO t VALUES (1, 2.675, 0.1, 0.3, 1.1, 0), (2, 1.1, 0.2, 0.5, 1.1, 0)"),
             0);
   ASSERT_EQ(run("UPDATE t SET n = coalesce(r, 0), any_n = r"), 0);
@@ -566,8 +568,9 @@ TEST_F(Numeric, HasSixDigitsOfAReal) {
   EXPECT_EQ(value(count + "t WHERE r IN (1.1, 7)"), "1");
 }
 
-TEST_F(Numeric, KeepsTheDigitsThatAreBoundBesideAReal) {
-  ASSERT_EQ(run("CREATE TABLE t (r real, n numeric(12,2), d double precision, w varchar(30))"), 0);
+TEST_F(Numeric, KeepsTheDigitsThatAreBoundBesideAFloat4) {
+  ASSERT_EQ(run("CREATE TABLE t (r float4, n numeric(12,2), d double precision, w varchar(30))"),
+            0);
   ASSERT_EQ(run("INSERT INTO t (r, d) VALUES (10.5, 100000), (10.5, 0.0001)"), 0);
   ASSERT_EQ(run_with("UPDATE t SET n = r * ?", 7654321), 0);
   EXPECT_EQ(value("SELECT min(n) FROM t"), "80370370.5");

@@ -643,7 +643,7 @@ TEST_F(Sql, HasIndexesOfWhatIsComputed) {
 
 // Else a client would bind the wrong variables, or find "interval" to be a number.
 TEST_F(Sql, DeclaresColumnsAsPostgresqlDoes) {
-  ASSERT_EQ(run("CREATE TABLE t (id bigserial PRIMARY KEY, w real, code char(3) UNIQUE, document "
+  ASSERT_EQ(run("CREATE TABLE t (id bigserial PRIMARY KEY, w float4, code char(3) UNIQUE, document "
                 "json)"),
             0);
   ASSERT_EQ(run("INSERT INTO t (w, code, document) VALUES (0.1, 'CH', '1.50')"), 0);

@@ -15,7 +15,7 @@ double without_last_digits(double number);
 // kob_divided(a, b), kob_plus(a, b), kob_minus(a, b): of "numeric", also of whole numbers.
 // kob_quotient(value): without_last_digits(). kob_balance(value): the same of a sum, which may be
 // nothing. kob_decimal(value, digits): the "numeric" that PostgreSQL makes of a double, with 15
-// digits, or of a "real", with 6.
+// digits, or of a "float4", with 6.
 void add_decimal_functions(sqlite3* database);
 
 }  // namespace kob::store

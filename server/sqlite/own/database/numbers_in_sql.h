@@ -66,7 +66,7 @@ std::string behind_rounded(const NumberType& type);
 // text may also be none, which is an error else. kob_remainder(a, b): what a division of "numeric"
 // leaves, where "%" has whole numbers alone. kob_amount(value, digits): with so many behind the
 // point, "7.00" for 7.
-// kob_real_text(value): the text of a "real", "0.1", whose double has more digits.
+// kob_real_text(value): the text of a "float4", "0.1", whose double has more digits.
 // kob_digits(value): a fraction as PostgreSQL writes it into a text, "7" for 7.0.
 // sum(value), avg(value): SQLite's own, without the cents that a million additions of doubles lose.
 // kob_average(value): avg() of "numeric", the same for the same sum in whatever order.

@@ -30,11 +30,11 @@ bool is_serial(std::string_view type) {
   return std::ranges::any_of(kTypes, [&](auto known) { return is_same_word(type, known); });
 }
 
-// "real", "float4" and "float(24)", which SQLite would take for doubles.
+// "float4" and "float(24)". A "real" is a double to whoever knows SQLite, and keeps all his digits.
 bool is_short_real(std::string_view type) {
   constexpr int kMostBits = 24;
   Tokens word(type);
-  if (word.is("real") || word.is("float4")) return true;
+  if (word.is("float4")) return true;
   if (!word.is("float")) return false;
   const int32_t bits = type_of(type).size;
   return bits > 0 && bits <= kMostBits;

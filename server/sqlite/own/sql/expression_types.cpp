@@ -121,8 +121,8 @@ DeclaredType roomy(int32_t type) {
   return {type, has_letters(type) ? kAnyText.size : type == GX_UUID_TYPE ? kUuidLength : 0};
 }
 
-// What holds the values of both as well as they do. A "real" has few digits: PostgreSQL counts with
-// doubles where it meets other numbers, but of several values that may come it makes reals.
+// What holds the values of both as well as they do. A "float4" has few digits: PostgreSQL counts
+// with doubles where it meets other numbers, but of several values that may come it makes reals.
 enum class Meeting { kChosen, kCounted };
 DeclaredType common(DeclaredType a, DeclaredType b, Meeting how = Meeting::kChosen) {
   if (!a.kob_type || !b.kob_type) return a.kob_type ? a : b;

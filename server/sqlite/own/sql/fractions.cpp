@@ -203,7 +203,7 @@ bool Fractions::is_double(const SqlExpression& e) {
           !is_number_of_days(type) && !is_number_of_text(type));
 }
 
-// "coalesce(r, 0.1)" and "SELECT r ... UNION SELECT n": beside a "real" other numbers are some,
+// "coalesce(r, 0.1)" and "SELECT r ... UNION SELECT n": beside a "float4" other numbers are some,
 // too.
 void Fractions::shorten_reals(const Expressions& all) {
   const auto is_short = [this](const SqlExpression* one) {

@@ -10,7 +10,7 @@
 //   amount % 1                      kob_remainder(amount, 1)
 //   CAST(paid AS numeric(12, 2))    CAST(kob_new_number(paid, 4, 12, 2) AS numeric real(12, 2))
 //
-// What is "real" has 32 bits, also where it is computed or chosen from other numbers.
+// What is a "float4" has 32 bits, also where it is computed or chosen from other numbers.
 //
 // The types of both sides tell (expression_types.h): so "n / 2" stays whole where n is an integer.
 #ifndef KOB_SERVER_SQLITE_OWN_SQL_FRACTIONS_H_

@@ -59,7 +59,7 @@ bool holds_uuids(int32_t type, std::string_view declaration);
 const TablesWithDates::Columns& dates_of(Session& s, const FoundTable& table);
 // What clients can write into a table: dates, UUIDs, numbers, and texts that dates may become.
 const std::vector<TablesWithDates::Written>& written_columns(Session& s, const FoundTable& table);
-// Has it numbers whose texts have other digits than SQLite gives them, "numeric(12,2)" or "real"?
+// Has it numbers whose texts have other digits than SQLite gives them, "numeric(12,2)" or "float4"?
 // Also where it computes them.
 bool has_amounts(Session& s, const FoundTable& table);
 // Forgets what may be otherwise by now, before a statement is worded.

@@ -120,7 +120,7 @@ bool take_for_one_of(const SqlExpression& e, ExpressionTypes& types, SqlEdits* e
   return true;
 }
 
-// "r = '0.1'", "r = ?" and "r IN (0.1, 0.5)", where r is a "real": of such values it has 32 bits,
+// "r = '0.1'", "r = ?" and "r IN (0.1, 0.5)", where r is a "float4": of such values it has 32 bits,
 // as PostgreSQL compares them. Only "r = 0.1" and "r IN (0.1)" are never true.
 bool shorten_reals(const SqlExpression& e, const Expressions& all, ExpressionTypes& types,
                    SqlEdits* edits) {

@@ -87,7 +87,7 @@ void DatedStatement::write_number(const SqlExpression& value, Dated column) {
     if (is_rounded || is_short) edits_.replace(value.text, literal_of(number));
     return;
   }
-  // "numeric" has 6 digits of a "real", and 15 of a double.
+  // "numeric" has 6 digits of a "float4", and 15 of a double.
   const DeclaredType given = types_.of(value);
   const bool is_short_real = given.kob_type == GX_FLOAT32_TYPE,
              is_double = given.kob_type == GX_FLOAT64_TYPE && !is_numeric(given) &&
