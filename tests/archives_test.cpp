@@ -199,6 +199,47 @@ TEST_F(Archives, BeginNotLaterThanNow) {
   EXPECT_EQ(read_at(moment()), read(0));
 }
 
+// Whoever has a history from before writes it down by SQL, and asks for full hours.
+TEST_F(Archives, TakeEntriesThatBeginAtAnyHour) {
+  ASSERT_EQ(GX_archive_delete(handle_, "parcels", 1), 0);
+  GX_ARCHIVEINFO* archive = nullptr;
+  ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
+  ASSERT_EQ(GX_archiveinfo_set_archiving_table(archive, "parcels"), 0);
+  ASSERT_EQ(GX_archiveinfo_set_history_table(archive, "parcels_past"), 0);
+  ASSERT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), 0);
+  ASSERT_EQ(GX_archiveinfo_set_rowid_column(archive, "oid"), 0);
+  archive->start_time = 1712008800;
+  ASSERT_EQ(GX_archive_create(handle_, archive), 0);
+  GX_archiveinfo_free(archive);
+  EXPECT_EQ(ask("SELECT count(*) FROM parcels_past WHERE since = '2024-04-01 22:00:00'"), 5);
+
+  ASSERT_EQ(run("DELETE FROM parcels_past"), 0);
+  const auto time = [](int hour) {
+    char text[30];
+    snprintf(text, sizeof text, "'2024-03-%02d %02d:00:00'", 1 + hour / 24, hour % 24);
+    return std::string(text);
+  };
+  constexpr double kFirstOfMarch = 45352;
+  for (int32_t hour = 0; hour < 24; ++hour)
+    ASSERT_EQ(run(handle_, "INSERT INTO parcels_past (id, n, place, since, until) SELECT id, " +
+                               std::to_string(hour) + ", place, " + time(hour) + ", " +
+                               time(hour + 1) + " FROM parcels WHERE n = 1"),
+              0);
+  for (int32_t hour = 1; hour < 24; ++hour) {
+    const double now = kFirstOfMarch + hour / 24.0, before = kFirstOfMarch + (hour - 1) / 24.0;
+    const Rows rows = read_at(now);
+    ASSERT_EQ(rows.size(), 1u) << hour;
+    EXPECT_EQ(rows.begin()->second.n, hour);
+    int64_t counts[3] = {}, *ids[3];
+    ASSERT_EQ(
+        GX_stream_query_archive_differences64(stream_, u"parcels", before, now, &counts[0], &ids[0],
+                                              &counts[1], &ids[1], &counts[2], &ids[2]),
+        0);
+    GX_archive_differences_free64(ids[0], ids[1], ids[2]);
+    EXPECT_EQ(counts[1], 1) << hour;
+  }
+}
+
 // Whoever keeps a copy of the table hears of every change, also of those in transactions that were
 // open when he asked, and of those after a part of a transaction was undone.
 TEST_F(Archives, TellOfEveryChangeBetweenTwoMoments) {

@@ -40,7 +40,7 @@ double read_moment(Session& s) {
 int32_t list_rows(Session& s, const ArchivedTable& table, double at, const std::string& others,
                   double other, std::vector<int64_t>* ids) {
   const auto there = [&](const std::string& row, int marker) {
-    const std::string moment = as_date("?" + std::to_string(marker));
+    const std::string moment = as_last_date("?" + std::to_string(marker));
     return row + quoted(table.from) + " <= " + moment + " AND " + row + quoted(table.to) + " > " +
            moment;
   };
@@ -109,7 +109,7 @@ int32_t measure_changes(Session& s, const ArchivedTable& table, double since, Ex
   if (table.layers.empty()) return GXE_SUCCESS;
   const LayerPtr layer = layer_by_id(s, table.layers[0].second);
   if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
-  const std::string to = quoted(table.to), later = " > " + as_date("?1");
+  const std::string to = quoted(table.to), later = " > " + as_last_date("?1");
   Statement row =
       s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) + " FROM " +
                          quoted_table(table.history) + " WHERE " + quoted(table.from) + later +

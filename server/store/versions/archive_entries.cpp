@@ -56,12 +56,12 @@ int32_t enter_default(Session& s, const ArchivedTable& table) {
                           int64_t{table.registration}, state);
 }
 
-int32_t enter_rows(Session& s, const ArchivedTable& table, double begin) {
+int32_t enter_rows(Session& s, const ArchivedTable& table, double begin, bool is_second) {
   std::string present;
   if (int32_t status = find_present_rows(s, table.name, &present)) return status;
-  Statement rows =
-      s.database.prepare(begin_of_rows_sql(table) + "SELECT " + names_in_history(table, "r.") +
-                         ", " + as_date("?") + ", " + kOpenEnd + " FROM " + present + " r");
+  Statement rows = s.database.prepare(
+      begin_of_rows_sql(table) + "SELECT " + names_in_history(table, "r.") + ", " +
+      (is_second ? as_second("?") : as_date("?")) + ", " + kOpenEnd + " FROM " + present + " r");
   if (!rows.ok()) return s.dbms_error();
   return write_entries(s, table,
                        [&] { return rows.bind(1, begin).run() ? GXE_SUCCESS : s.dbms_error(); });

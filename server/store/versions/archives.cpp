@@ -176,7 +176,8 @@ int32_t create(Session& s, const GX_ARCHIVEINFO& archive) {
   const double now = take_moment(s);
   if (!now) return s.dbms_error();
   const double begin = begin_of(archive, now);
-  if (int32_t status = enter_rows(s, table, begin)) return status;
+  // Whoever gives a time can ask for it by SQL.
+  if (int32_t status = enter_rows(s, table, begin, begin < now)) return status;
   Statement entry = s.database.prepare("INSERT INTO kob_archives VALUES (?, ?, ?, ?, ?, ?, ?)");
   entry.bind(1, int64_t{table.registration}).bind(2, table.history).bind(3, table.from);
   entry.bind(4, table.to).bind(5, table.history_id).bind(6, archive.flags & ~int64_t{1});

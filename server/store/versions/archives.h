@@ -113,7 +113,7 @@ std::string names_in_history(const ArchivedTable& table, const std::string& row 
 // The rows that everybody works with: a table, or a SELECT in brackets.
 int32_t find_present_rows(Session& s, std::u16string_view table, std::string* rows);
 // For the first entries: all rows have been there since a moment.
-int32_t enter_rows(Session& s, const ArchivedTable& table, double begin);
+int32_t enter_rows(Session& s, const ArchivedTable& table, double begin, bool is_second);
 // Notes where DEFAULT is: up to that state the history of a table with versions goes.
 int32_t enter_default(Session& s, const ArchivedTable& table);
 // After a table has got versions, or has lost them.

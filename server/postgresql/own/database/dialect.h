@@ -56,6 +56,15 @@ inline std::string has_same_value(const std::string& a, const std::string& b) {
 inline std::string as_date(const std::string& julian_day) {
   return "kob_date(" + julian_day + ")";
 }
+// By which one finds what was there at a moment. A Julian day stands for 40 microseconds, and a
+// full hour that somebody has written may be a later one of them.
+inline std::string as_last_date(const std::string& julian_day) {
+  return "(kob_date(" + julian_day + ") + INTERVAL '21 microseconds')";
+}
+// Of a moment in whole seconds.
+inline std::string as_second(const std::string& julian_day) {
+  return "CAST(kob_date(" + julian_day + ") AS timestamp(0))";
+}
 inline std::string as_julian_day(const std::string& date) {
   return "kob_julian_day(" + date + ")";
 }

@@ -75,7 +75,7 @@ std::string seen_moment(const Sight& sight) {
   BoundValue moment;
   moment.kind = BoundValue::kReal;
   moment.real = sight.seen.moment;
-  return as_date(moment.as_text());
+  return as_last_date(moment.as_text());
 }
 
 // --- Histories ---

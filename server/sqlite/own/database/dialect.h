@@ -51,6 +51,12 @@ inline std::string has_same_value(const std::string& a, const std::string& b) {
 inline std::string as_date(const std::string& julian_day) {
   return julian_day;
 }
+inline std::string as_last_date(const std::string& julian_day) {
+  return julian_day;
+}
+inline std::string as_second(const std::string& julian_day) {
+  return julian_day;
+}
 inline std::string as_julian_day(const std::string& date) {
   return date;
 }
