@@ -229,7 +229,7 @@ TEST_F(PostgresqlAnswers, ThatEndALoginLetTheNextOneIn) {
     if (ends) end_sessions();
     return !ends;
   });
-  EXPECT_EQ(connect_by(folder.path()), GXE_DBMS_ERROR);
+  EXPECT_EQ(connect_by(folder.path()), GXE_DBMS_UNREACHABLE);
   EXPECT_EQ(connect_by(folder.path()), GXE_SUCCESS) << error_.err_msg1;
 }
 

@@ -134,7 +134,7 @@ TEST_F(PostgresqlConnections, ThatAreEndedDuringTheirLoginKeepNobodyOut) {
   GX_ERROR_A error{};
   EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
                                  &error, &ended),
-            GXE_DBMS_ERROR);
+            GXE_DBMS_UNREACHABLE);
   EXPECT_NE(std::string_view(error.err_msg1).find("administrator command"), std::string::npos)
       << error.err_msg1;
   EXPECT_STREQ(error.err_msg2, "SQLSTATE=08006");
@@ -840,6 +840,21 @@ TEST_F(PostgresqlConnections, ReadFromAStandby) {
   for (const int32_t type : {GX_LOGFILE_TEMPORARY, GX_LOGFILE_PERSISTENT})
     EXPECT_EQ(GX_log_open(handle_, "log", table, GX_LOGFILE_WRITE, type, &log), GXE_READ_ONLY);
   EXPECT_EQ(number("SELECT count(*) FROM t"), 2);
+
+  // Who looks for a server that takes writes looks again, and finds it once it is promoted.
+  const auto log_in = [&](const std::string& hosts) {
+    GX_CONNECTION* found = nullptr;
+    const int32_t status = GX_connection_create(
+        nullptr, (kKind + ";PGHOST=" + hosts + ";PGTARGETSESSIONATTRS=read-write").c_str(),
+        store_.database().c_str(), nullptr, nullptr, &error, &found);
+    GX_connection_free(found);
+    return status;
+  };
+  const std::string down = "/nowhere,", orders[] = {down + standby.host(), standby.host() + ",/no"};
+  for (const std::string& hosts : orders) EXPECT_EQ(log_in(hosts), GXE_DBMS_UNREACHABLE) << hosts;
+  EXPECT_EQ(number("SELECT CAST(pg_promote() AS integer)"), 1);
+  for (const std::string& hosts : orders)
+    EXPECT_EQ(log_in(hosts), GXE_SUCCESS) << hosts << ": " << error.err_msg2;
 }
 
 }  // namespace

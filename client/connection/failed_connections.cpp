@@ -15,6 +15,7 @@
 #include "client/connection/data_source_properties.h"
 #include "client/connection/first_steps.h"
 #include "client/connection/install_home.h"
+#include "client/connection/server_thread.h"
 #include "client/trace/trace_file.h"
 #include "client/trace/traced.h"
 
@@ -85,8 +86,9 @@ class Failures {
 };
 
 // Only what says that a server is not there. A wrong password or a bad file may be mended at once,
-// and files that this process has open may be closed.
+// a standby promoted, and files that this process has open may be closed.
 bool is_remembered(int32_t status, const GX_ERROR& error) {
+  if (status == GXE_DBMS_UNREACHABLE && error.ext_error == kCannotConnectNow) return false;
   if (status == GXE_FAILED && (error.ext_error == EMFILE || error.ext_error == ENFILE))
     return false;
   return status == GXE_DBMS_UNREACHABLE || status == GXE_INSTANCE_NOT_AVAILABLE ||

@@ -19,6 +19,7 @@
 #include "client/connection/no_server.h"
 #include "client/connection/pool.h"
 #include "client/connection/request.h"
+#include "client/connection/server_thread.h"
 #include "client/connection/start.h"
 
 namespace kob {
@@ -175,8 +176,7 @@ int32_t get_acquainted(Connection* connection) {
   return connection->channel() ? tell_product_release(connection) : GXE_SUCCESS;
 }
 
-// The server had let the client in, so it was there: the session alone has ended since. Whoever
-// tries next must not be kept away by that, as by GXE_DBMS_UNREACHABLE.
+// The server had let the client in, so it was there: the session alone has ended since.
 int32_t explain(int32_t status, CHANLSYS* channel, GX_ERROR* error) {
   int32_t told = 0;
   if (!channel || status == GXE_NETWORK_IO ||
@@ -186,7 +186,8 @@ int32_t explain(int32_t status, CHANLSYS* channel, GX_ERROR* error) {
     return status;
   }
   CH_read_safe_string(channel, error->err_msg2, std::size(error->err_msg2) - 1);
-  return status == GXE_DBMS_UNREACHABLE ? GXE_DBMS_ERROR : status;
+  if (status == GXE_DBMS_UNREACHABLE) error->ext_error = kCannotConnectNow;
+  return status;
 }
 
 }  // namespace

@@ -34,6 +34,10 @@ GX_FIELD_AT(GXS_SERVER_ARGUMENTS, channel, 16);
 
 namespace kob {
 
+// As SQL has it ("57P03"). With this number the status GXE_DBMS_UNREACHABLE tells of a server that
+// has answered, and may let the next one in: clients keep away only from those that are silent.
+inline constexpr int32_t kCannotConnectNow = 85'823'491;
+
 struct Login {
   std::string library;  // path
   std::string home;

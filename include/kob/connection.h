@@ -61,7 +61,7 @@ GX_API int32_t GX_connection_create_noserver(const WChar* server, const WChar* i
                                              const WChar* database, const WChar* username,
                                              const WChar* password, GX_ERROR* error,
                                              GX_CONNECTION** handle);
-/* For how many seconds a server that could not be reached is not tried again; 5 at first, or
+/* For how many seconds a server that doesn't answer is not tried again; 5 at first, or
  * what KOBFAILEDCONNTIMEOUT says, unless that is 0. With a 0 given here it always is. Whoever tries
  * meanwhile gets the record of the first failure at once. */
 GX_API int32_t GX_instance_set_failed_connection_cache_timeout(int32_t timeout);

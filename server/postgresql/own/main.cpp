@@ -21,6 +21,7 @@ using kob::store::Parameters;
 using kob::store::Session;
 
 constexpr int32_t kMaxBlobSize = 1'000'000'000;  // what one value can hold
+static_assert(kob::kCannotConnectNow == kob::store::sqlstate("57P03"));
 
 // What is empty libpq takes from the environment, from its service file or ~/.pgpass.
 Parameters parameters_of(const std::string& store, const GXS_SERVER_ARGUMENTS& arguments,
@@ -33,11 +34,6 @@ Parameters parameters_of(const std::string& store, const GXS_SERVER_ARGUMENTS& a
           {"password", password},
           {"client_encoding", "UTF8"},
           {"fallback_application_name", "kob"}};
-}
-
-// "15.18 (Debian ...)". Null until the server has let somebody in.
-const char* version_of_server(const Session& s) {
-  return PQparameterStatus(s.database.backend().get(), "server_version");
 }
 
 // To the database with these very letters. Whoever has made it by SQL without quotes, and calls it
@@ -69,14 +65,17 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
       return !end || !end->in || !end->in->is_closed();
     };
     const auto refuse = [&](int32_t status, int32_t number, const std::u16string& message) {
-      // Somebody has ended this session alone: only of a server that is down clients keep away.
-      if (status == GXE_DBMS_UNREACHABLE && version_of_server(session)) status = GXE_DBMS_ERROR;
+      // Somebody has ended this session alone, or it is a standby, which may be promoted by now.
+      if (status == GXE_DBMS_UNREACHABLE && session.database.backend().has_met_server())
+        number = kob::kCannotConnectNow;
       login.refuse(status, number, message, kob::store::state_of(number));
     };
     std::string store = arguments.texts[3] ? arguments.texts[3] : "";
     if (const Failure failure = log_in(session, arguments, login.password(), &store))
       return refuse(kob::store::status_of(failure), failure.number, failure.message);
-    const std::u16string version = kob::store::from_utf8(version_of_server(session));
+    // "15.18 (Debian ...)"
+    const std::u16string version = kob::store::from_utf8(
+        PQparameterStatus(session.database.backend().get(), "server_version"));
     session.dbms_version = version.substr(0, version.find(u' '));
     std::u16string user;
     if (!session.presence.enter(session.database, store, &user))

@@ -58,10 +58,13 @@ Failure Backend::open(const Parameters& parameters, const Backend* like) {
     variables_ = std::make_shared<const ConnectVariables>();
     GXS_has_login_variables();
   }
-  return find_server(parameters, *variables_,
-                     [this](const Parameters& at_server, std::chrono::seconds patience) {
-                       return connect(at_server, patience);
-                     });
+  return find_server(
+      parameters, *variables_, [this](const Parameters& at_server, std::chrono::seconds patience) {
+        Failure failure = connect(at_server, patience);
+        // One that takes no writes has told its version, and libpq gives it up.
+        has_met_server_ |= failure.is_refusal || PQparameterStatus(connection_, "server_version");
+        return failure;
+      });
 }
 
 // Without a message: nobody has answered.

@@ -93,6 +93,8 @@ class Backend {
   // Another connection of the same session gets the variables of the environment that the first one
   // had, which is `like`, and works in the same role.
   Failure open(const Parameters& parameters, const Backend* like = nullptr);
+  // Has any server answered, if only to send the client away?
+  bool has_met_server() const { return has_met_server_; }
   PGconn* get() const { return connection_; }
   bool is_lost() const { return PQstatus(connection_) != CONNECTION_OK; }
   // Has it nothing to say while nobody asks? The end of a connection comes so.
@@ -263,6 +265,7 @@ class Backend {
   Failure why_lost();
 
   PGconn* connection_ = nullptr;
+  bool has_met_server_ = false;
   std::shared_ptr<const ConnectVariables> variables_;
   std::string role_;  // the statement that takes it
   Tenant* tenant_ = nullptr;
