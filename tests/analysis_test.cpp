@@ -293,6 +293,8 @@ TEST_F(Analysis, ItsResultIsKept) {
   const std::u16string sql = towns(u"name = 'east'", kWithin, true);
   ASSERT_EQ(GX_connection_materialize_spatial_analysis_sql(handle_, sql.c_str(), u"kept", 0), 0);
   ASSERT_EQ(GX_connection_materialize_spatial_analysis_sql(handle_, sql.c_str(), u"seen", 1), 0);
+  // With that word in a file older SQLites can't open it.
+  if (kob::test::TestStore::is_sqlite()) EXPECT_EQ(sql.find(u"MATERIALIZED"), sql.npos);
   EXPECT_EQ(GX_connection_materialize_spatial_analysis_sql(handle_, sql.c_str(), u"kept", 0),
             GXE_TABLE_EXISTS);
   EXPECT_EQ(GX_connection_materialize_spatial_analysis_sql(handle_, u"DROP TABLE zones", u"no", 0),

@@ -1,6 +1,7 @@
 // Between two connections another program, which knows nothing of the engine, renames, rebuilds or
 // drops a table or a column of each kind. The next connection finds it again, or it is gone:
 // nothing that was known of it holds for something else.
+#include <gmock/gmock.h>
 #include <sqlite3.h>
 
 #include <atomic>
@@ -9,6 +10,20 @@
 #include "tests/support/parcels.h"
 
 namespace {
+
+using testing::ContainsRegex;
+using testing::Not;
+
+std::string outside_brackets(const std::string& sql) {
+  std::string all;
+  int depth = 0;
+  for (const char c : sql) {
+    if (c == '(') ++depth;
+    if (!depth) all += c;
+    if (c == ')') --depth;
+  }
+  return all;
+}
 
 class OtherProgram : public kob::test::Parcels {
  protected:
@@ -77,6 +92,19 @@ class OtherProgram : public kob::test::Parcels {
     sqlite3_close(other);
     handle_ = new_connection();
     ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+  }
+
+  std::vector<std::string> texts(const char* sql) {
+    std::vector<std::string> found;
+    sqlite3* other = nullptr;
+    EXPECT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+    const auto add = [](void* all, int, char** row, char**) {
+      static_cast<std::vector<std::string>*>(all)->push_back(row[0]);
+      return 0;
+    };
+    EXPECT_EQ(sqlite3_exec(other, sql, add, &found, nullptr), SQLITE_OK);
+    sqlite3_close(other);
+    return found;
   }
 
   std::string count(const std::string& table) {
@@ -240,6 +268,25 @@ TEST_F(OtherProgram, IsFollowedInOlderStores) {
   EXPECT_EQ(known("people"), kNames);
   EXPECT_EQ(known("lots"), kParcels);
   EXPECT_EQ(known("streets"), kRoads);
+}
+
+// What SQLite has learned since 2018 is a mistake in the file to an older one, which then opens
+// none of its tables. Earlier releases have left such triggers.
+TEST_F(OtherProgram, MayHaveAnOldSQLite) {
+  let_another_program(
+      "DROP TRIGGER kob_raster_added_1; CREATE TRIGGER kob_raster_added_1 AFTER INSERT ON photos "
+      "BEGIN UPDATE photos SET id = n FROM (SELECT row_number() OVER () AS n); END");
+  let_another_program("ALTER TABLE photos RENAME TO pictures");
+  let_another_program("");
+  const std::vector<std::string> definitions =
+      texts("SELECT sql FROM sqlite_schema WHERE type IN ('trigger', 'view')");
+  EXPECT_GT(definitions.size(), 20u);
+  for (const std::string& sql : definitions) {
+    EXPECT_THAT(sql,
+                Not(ContainsRegex(" OVER |MATERIALIZED|RETURNING|DISTINCT FROM|FILTER|NULLS")));
+    EXPECT_THAT(outside_brackets(sql), Not(ContainsRegex("(BEGIN|;) ?UPDATE [^;]* FROM ")));
+  }
+  EXPECT_EQ(known("pictures"), kPhotos);
 }
 
 // Who wants to insert rows without the engine's functions may take its trigger away.

@@ -314,21 +314,22 @@ int32_t delete_raster(Session& s, int32_t id) {
   return s.run(("DELETE FROM kob_rasters WHERE raster_id = " + std::to_string(id)).c_str());
 }
 
-// The bands of the copy have other numbers, in the same order.
+// The bands of the copy have other numbers, in the same order. In SQLite this stands in triggers,
+// and a program whose SQLite doesn't know a word of them can't open the file: so there is no UPDATE
+// ... FROM, which came in 2020, and no row_number().
 std::string copy_sql(const std::string& from, const std::string& to, const std::string& schema) {
-  const std::string
-      rasters = schema + "kob_rasters",
-      bands = schema + "kob_raster_bands",
-      objects =
-          "(description, \"blob\", function_raster, pixel_block) = (original.description, "
-          "original.\"blob\", original.function_raster, original.pixel_block)";
+  const std::string rasters = schema + "kob_rasters", bands = schema + "kob_raster_bands";
   const auto numbered_bands = [&](const std::string& raster) {
-    return "(SELECT band_id, row_number() OVER (ORDER BY band_number, band_id) AS place FROM " +
-           rasters + " JOIN " + bands +
-           " USING (column_id, raster_id) WHERE raster_id = " + raster + ")";
+    return "(SELECT band.band_id, count(*) AS place FROM " + rasters + " JOIN " + bands +
+           " band USING (column_id, raster_id) JOIN " + bands +
+           " before USING (column_id, raster_id) WHERE raster_id = " + raster +
+           " AND (before.band_number, before.band_id) <= (band.band_number, band.band_id) GROUP BY "
+           "band.band_id)";
   };
-  return "UPDATE " + rasters + " SET " + objects + " FROM " + rasters +
-         " original WHERE original.raster_id = " + from + " AND kob_rasters.raster_id = " + to +
+  return "UPDATE " + rasters +
+         " SET (description, \"blob\", function_raster, pixel_block) = (SELECT description, "
+         "\"blob\", function_raster, pixel_block FROM " +
+         rasters + " original WHERE original.raster_id = " + from + ") WHERE raster_id = " + to +
          ";" +
 
          "INSERT INTO " + bands + " (column_id, raster_id, " + kBandValues +

@@ -116,8 +116,12 @@ END $$;
 }  // namespace
 
 std::string copied_images_sql() {
-  return std::string(kIds) + kTake + R"(
-CREATE FUNCTION kob_store.kob_copy_raster(source bigint, target bigint) RETURNS void LANGUAGE plpgsql
+  return std::string(kIds) + kTake + copy_raster_sql();
+}
+
+std::string copy_raster_sql() {
+  return R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_copy_raster(source bigint, target bigint) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE stamp CONSTANT text := kob_store.kob_image_stamp(source);
 BEGIN

@@ -13,6 +13,8 @@ namespace kob::store {
 std::string raster_tables_sql();
 // What becomes of an id that SQL puts into a row. Behind the tables.
 std::string copied_images_sql();
+// The function by which a copy gets its pixels.
+std::string copy_raster_sql();
 
 // Has the row of a column of rasters in `kob_raster_columns` as `c`: how its column is called now.
 inline constexpr char kPresentRasterColumn[] =

@@ -2,6 +2,9 @@
 //
 // The index of a layer finds the rows whose envelopes meet that of a shape. So each statement takes
 // the shapes of one table one by one, and looks for rows of the other by its index.
+//
+// Clients keep such a statement as a view. A program whose SQLite doesn't know a word in it can't
+// open the file: so "LIMIT -1", and not MATERIALIZED, has SQLite take each shape once.
 #include <ctime>
 #include <optional>
 
@@ -95,9 +98,9 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
     return s.answer(GXE_INVALID_PARAMETER);
   const bool holds = static_cast<int16_t>(info->tgt_predicate) != 0;
   answer_statement(
-      s, "WITH kob_near AS MATERIALIZED (SELECT " + taken_sql(source, target, distance, unit) +
+      s, "WITH kob_near AS (SELECT " + taken_sql(source, target, distance, unit) +
              " AS shape FROM " + source.table + " WHERE " + source.shape + " IS NOT NULL" +
-             also(info->src_where) + ") SELECT " +
+             also(info->src_where) + " LIMIT -1) SELECT " +
              columns_sql(s, target, info->num_columns, info->column_list) + " FROM " +
              target.table + " WHERE " + target.shape + " IS NOT NULL AND " + target.table +
              ".rowid " + (holds ? "IN" : "NOT IN") +
@@ -127,9 +130,11 @@ Chosen choose(const Side& target, std::u16string_view clause) {
   const Condition condition(clause);
   const std::string wanted = condition.where() + condition.tail();
   if (wanted.empty()) return {target.table, ""};
-  return {"(SELECT kob_row, row_number() OVER () AS kob_place FROM (SELECT rowid AS kob_row FROM " +
-              target.table + wanted + ")) kob_chosen CROSS JOIN " + target.table + " ON " +
-              target.table + ".rowid = kob_row",
+  const std::string rows = "(SELECT rowid AS kob_row FROM " + target.table + wanted + ")",
+                    each = " kob_chosen CROSS JOIN " + target.table + " ON " + target.table +
+                           ".rowid = kob_row";
+  if (condition.tail().empty()) return {rows + each, ""};
+  return {"(SELECT kob_row, row_number() OVER () AS kob_place FROM " + rows + ")" + each,
           " ORDER BY kob_place"};
 }
 

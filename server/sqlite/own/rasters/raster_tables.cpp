@@ -1,5 +1,7 @@
 // What SQLite has of its own for columns of rasters.
+#include "own/rasters/former_triggers.h"
 #include "server/store/rasters/raster_columns.h"
+#include "server/store/session/catalogue.h"
 
 namespace kob::store {
 namespace {
@@ -69,13 +71,20 @@ std::string take_sql(const RasterColumn& column, const char* kind, const std::st
           " SET " + name + " = " + copy + " WHERE " + name + " = " + value + ";");
 }
 
+std::string update_of(const RasterColumn& column) {
+  return "UPDATE OF " + quoted(column.name);
+}
+
+std::string take_all_sql(const RasterColumn& column) {
+  return take_sql(column, "added", "INSERT") + take_sql(column, "replaced", update_of(column));
+}
+
 // The index serves the triggers' questions.
 std::string watch_sql(const RasterColumn& column) {
-  const std::string update = "UPDATE OF " + quoted(column.name);
   return "CREATE INDEX kob_raster_rows_" + std::to_string(column.id) + " ON " +
          quoted_table(column.table) + " (" + quoted(column.name) + ");" +
-         end_sql(column, "deleted", "DELETE") + end_sql(column, "changed", update) +
-         take_sql(column, "added", "INSERT") + take_sql(column, "replaced", update);
+         end_sql(column, "deleted", "DELETE") + end_sql(column, "changed", update_of(column)) +
+         take_all_sql(column);
 }
 
 }  // namespace
@@ -110,6 +119,28 @@ int32_t unwatch_raster_column(Session& s, const RasterColumn& column) {
   for (const char* kind : kKinds)
     sql += std::string("; DROP TRIGGER IF EXISTS kob_raster_") + kind + "_" + id;
   return s.run(sql.c_str());
+}
+
+bool needs_new_sqlite(std::string_view trigger) {
+  return trigger.find("row_number() OVER") != trigger.npos;
+}
+
+std::string renewed_triggers_sql(Session& s) {
+  std::vector<int64_t> columns;
+  Statement row =
+      ask_catalogue(s,
+                    "SELECT column_id, sql FROM kob_raster_columns JOIN sqlite_schema ON name = "
+                    "'kob_raster_added_' || column_id");
+  while (row.ok() && row.step())
+    if (needs_new_sqlite(row.bytes(1))) columns.push_back(row.number(0));
+  row.reset();
+  std::string sql;
+  for (const int64_t id : columns)
+    if (const auto column = find_raster_column(s, id))
+      sql += "DROP TRIGGER kob_raster_added_" + std::to_string(id) +
+             "; DROP TRIGGER IF EXISTS kob_raster_replaced_" + std::to_string(id) + ";" +
+             take_all_sql(*column);
+  return sql;
 }
 
 // There is one who writes, and whoever reads sees one moment.

@@ -9,6 +9,7 @@
 #include "base/protocol/registration_record.h"
 #include "base/system/decimal.h"
 #include "own/database/stored_sql.h"
+#include "own/rasters/former_triggers.h"
 #include "own/tables/column_marks.h"
 #include "own/tables/fulltext.h"
 #include "server/store/database/sql_tokens.h"
@@ -54,8 +55,8 @@ class Schema {
         "'view') THEN type = 'view' OR name NOT GLOB 'kob_*index_*' ELSE name GLOB 'kob_insert_*' "
         "OR name GLOB 'kob_table_*' OR name GLOB 'kob_vbase_INSERT_*' OR name GLOB "
         "'kob_archive_insert_*' OR name GLOB 'kob_branch_insert_*' OR name GLOB "
-        "'kob_raster_rows_*' OR name GLOB 'kob_history_*' OR "
-        "name GLOB 'kob_text_insert_*' END");
+        "'kob_raster_rows_*' OR name GLOB 'kob_raster_added_*' OR name GLOB 'kob_history_*' "
+        "OR name GLOB 'kob_text_insert_*' END");
     while (row.step()) {
       const std::string type = utf8(row, 0);
       std::string name = utf8(row, 1);
@@ -191,7 +192,9 @@ void compare_rasters(Session& s, const Schema& schema, Changes* changes) {
       "SELECT column_id, table_name, column_name FROM kob_raster_columns ORDER BY column_id");
   while (row.ok() && row.step()) {
     const int64_t id = row.number(0);
-    const Mark* index = schema.mark("kob_raster_rows_", id);
+    const Mark *index = schema.mark("kob_raster_rows_", id),
+               *trigger = schema.mark("kob_raster_added_", id);
+    if (trigger && needs_new_sqlite(trigger->sql)) s.lacks_marks = true;
     if (!index) {
       changes->rasters.push_back(id);
       continue;

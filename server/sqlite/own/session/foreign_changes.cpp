@@ -6,6 +6,7 @@
 #include "base/system/decimal.h"
 #include "own/database/stored_sql.h"
 #include "own/layers/layer_index.h"
+#include "own/rasters/former_triggers.h"
 #include "own/session/catalogue.h"
 #include "own/session/changed_names.h"
 #include "own/tables/column_marks.h"
@@ -280,9 +281,9 @@ int32_t hide_present_names(Session& s) {
   return s.run(sql.c_str());
 }
 
-// Of tables that can have a mark and have none.
+// Of tables that can have a mark and have none, and what else earlier releases have left undone.
 std::string missing_marks_sql(Session& s) {
-  std::string sql;
+  std::string sql = renewed_triggers_sql(s);
   Statement row = ask_catalogue(
       s,
       "SELECT reg_id, t.name FROM kob_registry JOIN sqlite_schema t ON t.name = table_name COLLATE "

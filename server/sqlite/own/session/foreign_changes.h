@@ -33,8 +33,8 @@ inline int32_t look_for_foreign_changes(Session&) {
 // Gives a registered table its mark. Views and virtual tables can have none.
 int32_t mark_table(Session& s, int64_t registration, std::u16string_view table);
 int32_t unmark_table(Session& s, int64_t registration);
-// At the end of a session: where others have dropped a mark there is a new one, unless somebody
-// else is writing.
+// At the end of a session: where others have dropped a mark there is a new one, and triggers that
+// an older SQLite can't read are made anew, unless somebody else is writing.
 void mark_tables(Session& s);
 
 }  // namespace kob::store

@@ -83,7 +83,7 @@ struct Kept {
   std::vector<std::shared_ptr<ChangedRows>> changed_tables;  // what streams see of their changes
   std::shared_ptr<const std::vector<ViewExpression>> views;
   int64_t views_schema = -1;
-  bool lacks_marks = false;  // some registered tables may have none (foreign_changes.h)
+  bool lacks_marks = false;  // there may be work for mark_tables() (foreign_changes.h)
   std::shared_ptr<TablesWithDates> dates;
   std::vector<LeftImage>* left_images = nullptr;  // while a statement runs that may exchange some
   // How far sequences were drawn from, by their ids, for a store that lies in memory (sequences.h).
