@@ -390,4 +390,28 @@ TEST_F(FormerTypes, AreSettledByAllRows) {
   EXPECT_EQ(declared("n", "lamps"), "int32");
 }
 
+// A collection that began with years.
+TEST_F(FormerTypes, AreThoseOfTheFirstAndTheLastRowsWithoutADeclaration) {
+  run_elsewhere(
+      "CREATE TABLE cups (id INTEGER PRIMARY KEY, made); WITH RECURSIVE c (i) AS (SELECT 1 UNION "
+      "ALL SELECT i + 1 FROM c WHERE i < 5000) INSERT INTO cups SELECT i, 1700 + i % 200 FROM c; "
+      "UPDATE cups SET made = 'um 1750' WHERE id = 2500");
+  EXPECT_EQ(type_of("made", "cups"), of(GX_INT64_TYPE));
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT made FROM cups WHERE id = 2500"), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  int64_t year = 0;
+  EXPECT_EQ(GX_stream_get_int64(stream_, 1, &year), GXE_INVALID_COLUMN_VALUE);
+  GX_ERROR_A error{};
+  GX_stream_get_ext_error(stream_, &error);
+  EXPECT_NE(strstr(error.err_msg2, "AS text)"), nullptr) << error.err_msg2;
+  GX_stream_close(stream_, 1);
+  EXPECT_EQ(first_text("SELECT CAST(made AS text) FROM cups WHERE id = 2500"), "um 1750");
+
+  run_elsewhere("INSERT INTO cups VALUES (5001, 'um 1760')");
+  EXPECT_EQ(type_of("made", "cups"), of(GX_STRING_TYPE));
+  EXPECT_EQ(first_text("SELECT made FROM cups WHERE id = 5001"), "um 1760");
+  EXPECT_EQ(first_text("SELECT made FROM cups WHERE id = 1"), "1701");
+}
+
 }  // namespace

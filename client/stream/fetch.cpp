@@ -104,12 +104,11 @@ const char* why_unfit(int32_t type) {
     case GX_INT16_TYPE:
     case GX_INT32_TYPE:
       return "it is no whole number, or needs more bits than the column has: SQL computes with 64 "
-             "in "
-             "CAST(pop AS bigint) * 1000";
+             "in CAST(pop AS bigint) * 1000, and a text among the numbers is in CAST(pop AS text)";
     default:
       return "it is no number of the column's type, or has more digits than that: those of a sum "
-             "are in CAST(sum(n) AS bigint), and a mean is rounded by CAST(avg(n) AS double "
-             "precision)";
+             "are in CAST(sum(n) AS bigint), a mean is rounded by CAST(avg(n) AS double "
+             "precision), and a text among the numbers is in CAST(n AS text)";
   }
 }
 

@@ -66,6 +66,14 @@ void forget_mistake(Session& s) {
   if (failure.kind() != SQLITE_ERROR) s.database.note(std::move(failure));
 }
 
+// Those that were written last are found at once. Virtual tables would sort all of their rows.
+constexpr char kLastFirst[] = " ORDER BY rowid DESC";
+bool has_last_rows(Session& s, std::u16string_view table) {
+  Statement stored =
+      s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ? AND rootpage > 0");
+  return stored.bind(1, table).step();
+}
+
 // `which` limits the columns.
 void add_types(Session& s, std::u16string_view table, const char* which, NumberTypes* types) {
   std::vector<std::u16string> columns;
@@ -73,7 +81,7 @@ void add_types(Session& s, std::u16string_view table, const char* which, NumberT
       std::string("SELECT name FROM pragma_table_xinfo(?) WHERE type LIKE '%int%' AND ") + which);
   row.bind(1, table);
   while (row.step()) columns.push_back(row.text(0));
-  const auto add = [&](const char* order) {
+  const auto add = [&](const std::string& order) {
     const std::string rows = quoted(table) + order + " LIMIT 100";
     const std::vector<int32_t> found = types_of_rows(s, columns, rows);
     forget_mistake(s);
@@ -83,10 +91,7 @@ void add_types(Session& s, std::u16string_view table, const char* which, NumberT
     }
   };
   add("");
-  // Virtual tables would sort all of their rows.
-  Statement stored =
-      s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ? AND rootpage > 0");
-  if (stored.bind(1, table).step()) add(" ORDER BY rowid DESC");
+  if (has_last_rows(s, table)) add(kLastFirst);
 }
 
 void add_long_key(Session& s, std::u16string_view table, NumberTypes* types) {
@@ -123,23 +128,29 @@ std::shared_ptr<const NumberTypes> known_types(Session& s, const std::u16string&
   return types;
 }
 
-// The least type that holds the first values as well as they are, or 0. Where more follow, whole
-// numbers may become large.
+// The least type that holds the first values and the last ones as well as they are, or 0. Where
+// there are more, whole numbers may become large.
 int32_t type_of_values(Session& s, const Origin& origin) {
-  constexpr int kMost = 1000;
   forget_old_types(s);
   const std::u16string name = origin.table + u'\0' + origin.column;
   auto& known = s.numbers.of_values;
   if (const auto found = known.find(name); found != known.end()) return found->second;
-  // An index would show the least ones first.
-  Statement row =
-      s.database.prepare("SELECT " + quoted(origin.column) + " FROM " + quoted(origin.table) +
-                         " NOT INDEXED LIMIT " + std::to_string(kMost + 1));
   int32_t type = 0;
-  int count = 0;
-  while (row.step() && ++count <= kMost) type = common_type(type, row.cell(0));
-  forget_mistake(s);
-  if (type == GX_INT32_TYPE && count > kMost) type = GX_INT64_TYPE;
+  const auto has_more = [&](const std::string& order) {
+    constexpr int kMost = 1000;
+    Statement row =
+        s.database.prepare("SELECT " + quoted(origin.column) + " FROM " + quoted(origin.table) +
+                           order + " LIMIT " + std::to_string(kMost + 1));
+    int count = 0;
+    while (row.step() && ++count <= kMost) type = common_type(type, row.cell(0));
+    forget_mistake(s);
+    return count > kMost;
+  };
+  // An index would show the least ones first.
+  if (has_more(" NOT INDEXED")) {
+    if (has_last_rows(s, origin.table)) has_more(kLastFirst);
+    if (type == GX_INT32_TYPE) type = GX_INT64_TYPE;
+  }
   if (!s.database.has_failure()) known.emplace(name, type);
   return type;
 }
