@@ -232,11 +232,34 @@ TEST_F(Registrations, KeepTheColumnWithTheIds) {
   EXPECT_EQ(GX_table_drop_column(handle_, "t", "id"), GXE_OBJECT_HAS_DEPENDENTS);
 }
 
-// SQLite gives ids in no other column than its own.
-TEST_F(Registrations, NeedThePrimaryKey) {
+// SQLite gives ids in no other column than its key. What has been that tells the rows apart as
+// before.
+TEST_F(Registrations, LeaveTheKeyThatATableHas) {
+  const struct {
+    const char *table, *others;
+    int32_t status;
+  } kCases[] = {
+      {"(code varchar(9) PRIMARY KEY, n integer)", "code varchar(9) REFERENCES t (code)", 0},
+      {"(code varchar(9), n integer, CONSTRAINT k PRIMARY KEY (code, n))", "a integer", 0},
+      {"(code text PRIMARY KEY DESC ON CONFLICT ABORT, n int) STRICT", "a integer", 0},
+      {"(code varchar(9) PRIMARY KEY, n integer)", "code varchar(9) REFERENCES t",
+       GXE_INVALID_ROW_ID_COLUMN},
+      {"(code varchar(9), n integer PRIMARY KEY)", "a integer", GXE_INVALID_ROW_ID_COLUMN},
+      {"(code text PRIMARY KEY, n int) WITHOUT ROWID", "a integer", GXE_INVALID_ROW_ID_COLUMN},
+  };
   KOB_ONLY_SQLITE("PostgreSQL gives ids in any column");
-  ASSERT_EQ(run("CREATE TABLE t (code varchar(9) PRIMARY KEY)"), GXE_SUCCESS);
-  EXPECT_EQ(Store::register_table(handle_, "t", "id"), GXE_INVALID_ROW_ID_COLUMN);
+  for (const auto& [table, others, status] : kCases) {
+    SCOPED_TRACE(table);
+    ASSERT_EQ(run((std::string("CREATE TABLE t ") + table).c_str()), GXE_SUCCESS);
+    ASSERT_EQ(run((std::string("CREATE TABLE others (") + others + ")").c_str()), GXE_SUCCESS);
+    ASSERT_EQ(run("INSERT INTO t (code, n) VALUES ('b', 1), ('a', 2)"), GXE_SUCCESS);
+    EXPECT_EQ(Store::register_table(handle_, "t", "id"), status);
+    if (!status) EXPECT_EQ(ids(), (Ids{1, 2}));
+    EXPECT_EQ(run("INSERT INTO t (code, n) VALUES ('a', 2)"), GXE_DBMS_ERROR);
+    EXPECT_EQ(run("INSERT INTO t (code, n) VALUES ('c', 3)"), GXE_SUCCESS);
+    ASSERT_EQ(run("DROP TABLE others"), GXE_SUCCESS);
+    ASSERT_EQ(run("DROP TABLE t"), GXE_SUCCESS);
+  }
 }
 
 TEST_F(Registrations, LeaveAllElseOfATableAsItWas) {

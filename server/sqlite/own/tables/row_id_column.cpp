@@ -50,6 +50,45 @@ int32_t check_holds_ids(Session& s, const std::u16string& table, const std::u16s
                      u"row ids: name another column, or a new one");
 }
 
+// The rows lie in the index of its key, which then has no entry of its own.
+bool is_without_ids(Session& s, std::u16string_view table) {
+  Statement without = s.database.prepare(
+      "SELECT 1 FROM pragma_index_list(?) WHERE origin = 'pk' AND name NOT IN (SELECT name FROM "
+      "sqlite_schema WHERE type = 'index')");
+  return without.bind(1, table).step();
+}
+
+// "REFERENCES t" without a column means the key of t.
+std::u16string table_that_means_key(Session& s, std::u16string_view table) {
+  Statement reference = s.database.prepare(
+      "SELECT t.name FROM sqlite_schema t, pragma_foreign_key_list(t.name) r WHERE t.type = "
+      "'table' AND r.\"table\" = ? COLLATE NOCASE AND r.\"to\" IS NULL");
+  return reference.bind(1, table).step() ? reference.text(0) : u"";
+}
+
+// SQLite has one key, and that holds the ids. Any other that a table has had still tells its rows
+// apart, but for numbers, which can be the ids.
+int32_t release_other_key(Session& s, const std::u16string& table, const std::u16string& column,
+                          const std::vector<ColumnOfTable>& columns, TableDefinition* definition) {
+  std::vector<std::u16string> key;
+  for (const ColumnOfTable& part : columns)
+    if (part.is_key) key.push_back(part.name);
+  if (key.empty() || (key.size() == 1 && is_same_name(key[0], column))) return GXE_SUCCESS;
+  const std::u16string declared = declaration_in(s, table, key[0]).value_or(u"");
+  if (key.size() == 1 && holds_whole_numbers(type_of(to_utf8(declared)).kob_type))
+    return s.error(GXE_INVALID_ROW_ID_COLUMN, SQLITE_ERROR,
+                   u"the table has the primary key " + key[0] + u", and row ids need to be it");
+  if (is_without_ids(s, table))
+    return s.error(GXE_INVALID_ROW_ID_COLUMN, SQLITE_ERROR,
+                   u"the table " + table + u" is WITHOUT ROWID: its rows can't get ids");
+  if (const std::u16string other = table_that_means_key(s, table); !other.empty())
+    return s.error(GXE_INVALID_ROW_ID_COLUMN, SQLITE_ERROR,
+                   u"the table " + other + u" says REFERENCES " + table +
+                       u" and names no column, which would mean the row ids: name its key there");
+  release_key(definition, columns);
+  return why_not_found(s, GXE_SUCCESS);
+}
+
 // SQLite has no other way to a new primary key than a new table.
 int32_t make_anew(Session& s, const std::u16string& table, const std::u16string& column,
                   bool counts) {
@@ -59,11 +98,8 @@ int32_t make_anew(Session& s, const std::u16string& table, const std::u16string&
   const std::vector<ColumnOfTable> columns = columns_of(s, table);
   const int place = place_of(columns, column);
   if (place < 0 && !counts) return GXE_COLUMN_NOT_FOUND;
-  for (const ColumnOfTable& key : columns)
-    if (key.is_key && !is_same_name(key.name, column))
-      return s.error(GXE_INVALID_ROW_ID_COLUMN, SQLITE_ERROR,
-                     u"the table has the primary key " + key.name + u", and row ids need to be it");
   if (int32_t status = place < 0 ? 0 : check_holds_ids(s, table, column)) return status;
+  if (int32_t status = release_other_key(s, table, column, columns, &definition)) return status;
   const std::string key =
       quoted(column) + " INTEGER PRIMARY KEY" + (counts ? " AUTOINCREMENT" : "");
   std::vector<std::string>& parts = definition.parts;
@@ -117,11 +153,7 @@ bool gives_ids(Session& s, std::u16string_view table, std::u16string_view column
 }
 
 int32_t check_row_ids(Session& s, std::u16string_view table, std::u16string_view ids) {
-  // The rows lie in the index of its key, which then has no entry of its own.
-  Statement without = s.database.prepare(
-      "SELECT 1 FROM pragma_index_list(?) WHERE origin = 'pk' AND name NOT IN (SELECT name FROM "
-      "sqlite_schema WHERE type = 'index')");
-  if (ids.empty() && without.bind(1, table).step())
+  if (ids.empty() && is_without_ids(s, table))
     return s.error(
         GXE_INVALID_ROW_ID_COLUMN, SQLITE_ERROR,
         u"the table " + std::u16string(table) + u" is WITHOUT ROWID: its rows have no ids");

@@ -200,6 +200,22 @@ bool is_unique_alone(std::string_view constraint, std::u16string_view column) {
   return is_it && token && *token == ")";
 }
 
+// "PRIMARY KEY" as "UNIQUE", which takes an order only behind all columns.
+std::string with_unique(std::string_view part) {
+  std::string result;
+  size_t copied = 0;
+  for (Tokens token(part); token; token.skip()) {
+    if (!token.is("PRIMARY")) continue;
+    result += std::string(part.substr(copied, token.begin() - copied)) + "UNIQUE";
+    token.next();
+    copied = token.end();
+    token.next();
+    if (!token) break;
+    if (token.is("ASC") || token.is("DESC")) copied = token.end();
+  }
+  return result + std::string(part.substr(copied));
+}
+
 }  // namespace
 
 std::string with_default(std::string_view column, const std::string& value) {
@@ -222,6 +238,13 @@ void release_column(TableDefinition* definition, const std::vector<ColumnOfTable
       std::remove_if(parts.begin() + static_cast<ptrdiff_t>(columns.size()), parts.end(),
                      [name](const std::string& part) { return is_unique_alone(part, name); }),
       parts.end());
+}
+
+void release_key(TableDefinition* definition, const std::vector<ColumnOfTable>& columns) {
+  std::vector<std::string>& parts = definition->parts;
+  for (size_t i = 0; i < columns.size(); ++i)  // in a STRICT table the key alone says NOT NULL
+    if (columns[i].is_key && columns[i].is_not_null) parts[i] = with_type(parts[i], {}, false);
+  std::ranges::transform(parts, parts.begin(), with_unique);
 }
 
 std::string expression_of(std::string_view column) {

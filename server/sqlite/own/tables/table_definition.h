@@ -29,6 +29,9 @@ std::string with_default(std::string_view column, const std::string& value);
 void release_column(TableDefinition* definition, const std::vector<ColumnOfTable>& columns,
                     std::u16string_view name);
 
+// The table has no key any more, and still no two rows with the same values there.
+void release_key(TableDefinition* definition, const std::vector<ColumnOfTable>& columns);
+
 // What a computed column is computed by; empty for others.
 std::string expression_of(std::string_view column);
 
