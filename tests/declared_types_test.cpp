@@ -348,6 +348,15 @@ TEST_F(FormerTypes, AreDatesInSql) {
       {"ends = begins + 43", 1},          {"seen > '2021-01-31 12:00' AND seen < '2021-02-01'", 1}};
   for (const auto& [condition, id] : kConditions)
     EXPECT_EQ(number("SELECT id FROM t WHERE " + std::string(condition)), id) << condition;
+  // A text of another program is found by its letters, beside dates.
+  run_elsewhere(
+      "INSERT INTO t (id, begins, seen) VALUES (3, 'spring', ''), (4, NULL, '2021-01-31 "
+      "00:00:00')");
+  for (const auto& [condition, ids] : {std::pair{"begins IN ('2021-6-1', 'spring')", "2,3"},
+                                       {"begins NOT IN ('2021-6-1', 'spring')", "1"},
+                                       {"seen IN ('2021-01-31', '')", "3,4"}})
+    EXPECT_EQ(first_text("SELECT group_concat(id) FROM t WHERE " + std::string(condition)), ids)
+        << condition;
 }
 
 TEST_F(FormerTypes, HaveRowsFoundByTheirIndexes) {

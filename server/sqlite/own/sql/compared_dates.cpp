@@ -125,6 +125,7 @@ void DatedStatement::look_at_comparison(const SqlExpression& e) {
   if (std::ranges::find(kComparisons, e.word) != std::end(kComparisons)) {
     narrow(e);
     narrow_day(e);
+    find_by_letters(e);
     keeps_time_ = e.is("IS");
     if (!test_texts_apart(e) && !compare_held_moments(e) && !compare_moments(e))
       meet(e.parts[0], e.parts[1], e.is("IN"));
@@ -429,7 +430,7 @@ void DatedStatement::meet(const SqlExpression& a, const SqlExpression& b, bool i
     Expressions all = {&a};
     if (b.kind != Kind::kList) all.push_back(&b);
     for (const SqlExpression& part : b.parts)
-      if (b.kind == Kind::kList) all.push_back(&part);
+      if (b.kind == Kind::kList && !by_letters_.contains(part.text.data())) all.push_back(&part);
     meet(all);
   }
 }
@@ -460,6 +461,34 @@ static bool must_be_dates(const Expressions& all) {
     form = std::max(form, is);
   }
   return false;
+}
+
+// "told IN ('1899-12', '')", where another program keeps texts: one of them is a date, and with it
+// the column. What is none is looked for besides, by its letters.
+void DatedStatement::find_by_letters(const SqlExpression& e) {
+  const SqlExpression &name = e.parts[0], &list = e.parts.back();
+  if (!e.is("IN") || name.kind != Kind::kName || list.kind != Kind::kList) return;
+  const Dated is = dated(name);
+  Expressions dates, others;
+  for (const SqlExpression& part : list.parts) {
+    const bool is_other = part.kind == Kind::kText && !new_date_in(unquoted(part.word), 0);
+    (is_other ? others : dates).push_back(&part);
+  }
+  const auto is_converted = [&](const SqlExpression* part) {
+    return is_odd_date(*part) || (form_of(*part) == kLengthOfDay && !is.is_half());
+  };
+  if (!is.is_column || others.empty() || dates.empty() ||
+      !(must_be_dates(dates) || std::ranges::any_of(dates, is_converted)))
+    return;
+  std::string texts;
+  for (const SqlExpression* text : others) {
+    add_to(texts, std::string(text->text));
+    by_letters_.insert(text->text.data());
+  }
+  const bool is_negated = !Tokens({name.text.end(), e.text.end()}).is("IN");
+  surround(e.text, "(",
+           (is_negated ? " AND " : " OR ") + std::string(name.text) +
+               (is_negated ? " NOT IN (" : " IN (") + texts + "))");
 }
 
 // "day IN ('2021-01-31 12:30', seen)": such texts are what the first one is, a day, and other

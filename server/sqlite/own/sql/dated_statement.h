@@ -115,6 +115,7 @@ class DatedStatement {
   void round_to_parts(const SqlExpression& e);
   void look_at_part(const SqlExpression& e);
   void meet(const SqlExpression& a, const SqlExpression& b, bool is_in);
+  void find_by_letters(const SqlExpression& e);
   void refuse_texts_in(const SqlExpression& a, const SqlExpression& b);
   void meet(const Expressions& all, Use what = Use::kComparison);
   void look_at_sum(const SqlExpression& e, bool is_told);  // to be a date
@@ -195,7 +196,8 @@ class DatedStatement {
   std::vector<const char*> names_;  // that may be those of dates: where they begin
   std::optional<std::vector<std::pair<std::string, std::string>>> renamed_;  // once it is wanted
   SqlEdits edits_;
-  std::set<const char*> texts_;  // that are dates now
+  std::set<const char*> texts_;       // that are dates now
+  std::set<const char*> by_letters_;  // texts beside dates, which stay what they are
   // Names that may stay, even where the column has texts, and CURRENT_TIMESTAMP.
   std::set<const char*> left_;
   struct Marker {
