@@ -5,7 +5,8 @@
  *
  * PostgreSQL knows neither NEAR, "^", "+" nor a list of columns in a search, and refuses a text
  * with more than a megabyte of different words in an indexed column. Accents don't matter there; in
- * SQLite only those of Latin letters don't, so "οστρακο" finds no "όστρακο".
+ * SQLite only those of Latin letters don't, so "οστρακο" finds no "όστρακο". In a document each tag
+ * ends a word: "<a>Anna</a><b>Bern</b>" has two, and "Ge<i>mäl</i>de" three.
  *
  * An index has the texts that the default branch shows now. A stream that reads another branch, a
  * state or an earlier moment can't search them (GXE_DBMS_UNSUPPORTED): it takes a condition with
