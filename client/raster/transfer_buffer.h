@@ -48,6 +48,7 @@ class GX_CLASS GxRasterBuffer : public BufferAccessThreaded, public chObject, pu
   void readNextTile(GxRasterTile& tile) { getTile(tile, true, false); }
   void readNextTileHeader(GxRasterTile& tile);
 
+  void allocate();       // else the first use does it
   void send();           // the tiles that were put, from where they are
   void flush();          // makes a copy of them to be sent,
   void sendx();          // and this sends it
@@ -90,7 +91,6 @@ class GX_CLASS GxRasterBuffer : public BufferAccessThreaded, public chObject, pu
   static constexpr int32_t kTileHeader = 28;
   enum Form { kInProcess, kXdr, kOld };
 
-  void allocate();
   char* area(int32_t index) const {
     return static_cast<char*>(areas.getAddr()) + index * int64_t{size};
   }

@@ -57,6 +57,7 @@ class PixelTransfer {
     // Nothing fails between the bands and the first block, which would be taken for a command.
     TileStore store(s_);
     GxRasterBufferLocal block;
+    buffer_.allocate();
     tell_bands();
     while (true) {
       try {
