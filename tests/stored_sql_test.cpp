@@ -91,6 +91,15 @@ TEST_F(StoredSql, IsOneStatementAtATime) {
   }
 }
 
+// SQLite itself counts no arguments of these.
+TEST_F(StoredSql, CallsNoFunctionWithoutWhatItNeeds) {
+  for (const char* call : {"kob_finds()", "kob_finds('a')", "kob_finds('a', 'b')", "kob_hash()"}) {
+    run_by_hand(std::string("CREATE VIEW v AS SELECT ") + call + " AS found");
+    EXPECT_EQ(run("SELECT * FROM v"), GXE_DBMS_ERROR) << call;
+    run_by_hand("DROP VIEW v");
+  }
+}
+
 // To SQLite a variable may hold brackets. In a text of the schema it means NULL, in a new one it is
 // a mistake: so the table can't be made anew, and stays as it is.
 TEST_F(StoredSql, IsDividedAsSqliteDoes) {

@@ -91,7 +91,7 @@ void add_store_functions(Session& s) {
   add_function<type>(database, "MapvaultType", 0, kFlags);
   add_function<is_valid>(database, "ST_IsValid", 1, kFlags, new Validity,
                          [](void* validity) { delete static_cast<Validity*>(validity); });
-  add_function<hash>(database, "kob_hash", -1, kFlags);
+  add_function_of_many<hash, 1>(database, "kob_hash", kFlags);
   add_function<words>(database, "kob_words", 1, kFlags);
   add_text_search(database);
   add_function<is_in_transaction>(database, "kob_in_transaction", 0,

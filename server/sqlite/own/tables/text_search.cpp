@@ -65,7 +65,7 @@ void finds(sqlite3_context* context, int count, sqlite3_value** arguments) {
   auto* row = static_cast<OneRow*>(sqlite3_get_auxdata(context, kColumns));
   if (!row) {
     const auto* columns = reinterpret_cast<const char*>(sqlite3_value_text(arguments[kColumns]));
-    if (!columns || num_texts < 1) return;
+    if (!columns) return;
     made = std::make_unique<OneRow>(columns, num_texts);
     row = made.get();
   }
@@ -83,8 +83,8 @@ void finds(sqlite3_context* context, int count, sqlite3_value** arguments) {
 }  // namespace
 
 void add_text_search(sqlite3* database) {
-  add_function<finds>(database, "kob_finds", -1,
-                      SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC);
+  add_function_of_many<finds, 3>(database, "kob_finds",
+                                 SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC);
 }
 
 }  // namespace kob::store
