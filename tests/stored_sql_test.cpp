@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <functional>
 
+#include "server/sqlite/own/database/hash.h"
 #include "tests/support/places.h"
 
 namespace {
@@ -89,6 +90,36 @@ TEST_F(StoredSql, IsOneStatementAtATime) {
       ASSERT_NO_FATAL_FAILURE(Store::SetUp());
     }
   }
+}
+
+// The words that a client has given a trigger stand in a comment, by which anybody can write
+// others.
+TEST_F(StoredSql, ReachesNoOtherFile) {
+  ASSERT_EQ(run("CREATE TABLE visits (id integer PRIMARY KEY, n integer)"), GXE_SUCCESS);
+  ASSERT_EQ(run(("ATTACH '" + other_ + "' AS m").c_str()), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE m.secret (id integer PRIMARY KEY, s varchar(50))"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO m.secret VALUES (1, 'pin')"), GXE_SUCCESS);
+  const std::string body = "ON visits BEGIN UPDATE visits SET n = 5 WHERE id = new.id; ",
+                    begin = "CREATE TRIGGER tr AFTER INSERT " + body + "/* kob " +
+                            std::to_string(kob::store::hash_of(body)) + ": ",
+                    steal = " AFTER INSERT ON main.visits BEGIN DELETE FROM secret; END";
+  int64_t id = 0;
+  for (const std::string& words :
+       {"CREATE TEMP TRIGGER tr" + steal, "CREATE TEMPORARY TRIGGER other" + steal,
+        std::string("CREATE TRIGGER m.tr AFTER INSERT ON secret BEGIN DELETE FROM secret; END")}) {
+    run_by_hand("DROP TRIGGER IF EXISTS tr; " + begin + words + " */ END");
+    const std::string column = "c" + std::to_string(++id);
+    EXPECT_EQ(run(("ALTER TABLE visits ADD COLUMN " + column + " integer").c_str()), GXE_SUCCESS);
+    EXPECT_EQ(run(("INSERT INTO visits (n) VALUES (" + std::to_string(id) + ")").c_str()), 0);
+    EXPECT_EQ(number("SELECT count(*) FROM visits WHERE n = 5"), id) << words;
+    EXPECT_EQ(number("SELECT count(*) FROM m.secret"), 1) << words;
+    EXPECT_EQ(number("SELECT count(*) FROM m.sqlite_schema WHERE type = 'trigger'"), 0) << words;
+  }
+  // Nor does a trigger go over to a temporary table, with which it would be gone.
+  ASSERT_EQ(run("CREATE TRIGGER own AFTER INSERT ON visits BEGIN UPDATE visits SET n = 6; END"), 0);
+  ASSERT_EQ(run("CREATE TEMP TABLE visits (a integer)"), GXE_SUCCESS);
+  EXPECT_EQ(run("ALTER TABLE main.visits ADD COLUMN last integer"), GXE_DBMS_ERROR);
+  EXPECT_EQ(number("SELECT count(*) FROM main.sqlite_schema WHERE name = 'own'"), 1);
 }
 
 // SQLite itself counts no arguments of these.

@@ -16,7 +16,7 @@ bool is_empty(std::string_view sql) {
   return !token;
 }
 
-int32_t run_one(Session& s, std::string_view sql) {
+int32_t run_one(Session& s, std::string_view sql, std::string_view schema) {
   const Tokens verb(sql);
   Statement statement = s.database.prepare(sql);
   if (!statement.ok()) return s.dbms_error();
@@ -25,7 +25,7 @@ int32_t run_one(Session& s, std::string_view sql) {
     return s.error(GXE_DBMS_ERROR, SQLITE_CORRUPT,
                    u"the store has SQL that makes no table, index, trigger or view: " +
                        from_utf8(sql.substr(0, 200)));
-  return statement.run() ? GXE_SUCCESS : s.dbms_error();
+  return run_within(s, std::move(statement), schema);
 }
 
 // "varchar(20)", "double precision", "numeric(8, 2)"
@@ -43,9 +43,25 @@ bool is_plain_type(std::string_view type) {
 
 }  // namespace
 
-int32_t run_stored(Session& s, const std::vector<std::string>& statements) {
+int32_t run_within(Session& s, Statement statement, std::string_view schema) {
+  if (!statement.ok()) return s.dbms_error();
+  // To change a table SQLite looks at the temporary ones, too.
+  const bool is_new = Tokens(statement.sql()).is("CREATE");
+  for (const FoundTable& table : statement.prepared().tables)
+    if (table.schema != schema && (is_new || table.schema != "temp"))
+      return s.error(
+          GXE_DBMS_ERROR, SQLITE_CORRUPT,
+          (table.schema == "temp"
+               ? u"a temporary table has the name of one in the store, so drop it first: "
+               : u"the store has SQL that reaches into another file: ") +
+              from_utf8(std::string_view(statement.sql()).substr(0, 200)));
+  return statement.run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+int32_t run_stored(Session& s, const std::vector<std::string>& statements,
+                   std::string_view schema) {
   for (const std::string& sql : statements)
-    if (int32_t status = run_one(s, sql)) return status;
+    if (int32_t status = run_one(s, sql, schema)) return status;
   return GXE_SUCCESS;
 }
 

@@ -12,8 +12,12 @@
 
 namespace kob::store {
 
-// Runs texts that each must be one CREATE or ALTER alone, which reaches no other file.
-int32_t run_stored(Session& s, const std::vector<std::string>& statements);
+// Runs texts that each must be one CREATE or ALTER alone, which reaches nothing but this schema: a
+// text of the file neither what is attached nor what is temporary, by which it could reach all.
+int32_t run_stored(Session& s, const std::vector<std::string>& statements,
+                   std::string_view schema = "main");
+// Runs one that is prepared, unless it reaches more.
+int32_t run_within(Session& s, Statement statement, std::string_view schema);
 
 // The type of a column as it is to be declared again. More than words and numbers in brackets goes
 // into quotes.

@@ -246,7 +246,7 @@ int32_t show_present_columns(Session& s) {
   for (const VersionedPtr& table : versioned_tables(s))
     if (const std::string rows = present_columns(s, *table); !rows.empty())
       views.push_back("CREATE TEMP VIEW " + table->changes() + " AS " + rows);
-  return run_stored(s, views);
+  return run_stored(s, views, "temp");
 }
 
 // SQLite looks for a name among the temporary tables first. There it finds the catalogues with the

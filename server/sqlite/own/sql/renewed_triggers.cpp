@@ -6,7 +6,6 @@
 
 #include "own/database/hash.h"
 #include "own/database/stored_sql.h"
-#include "own/sql/sql_definitions.h"
 #include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"
 #include "server/store/database/sql_tokens.h"
@@ -62,6 +61,22 @@ std::optional<Divided> divide(std::string_view sql) {
                  sql.substr(first, end - first)};
 }
 
+// That of a trigger which a text makes in the file itself; empty for any other text.
+std::string name_of_trigger(std::string_view sql) {
+  Tokens token(sql);
+  for (const char* word : {"CREATE", "TRIGGER"}) {
+    if (!token.is(word)) return "";
+    token.next();
+  }
+  for (const char* word : {"IF", "NOT", "EXISTS"})
+    if (token.is(word)) token.next();
+  const std::string name = unquoted(*token);
+  token.next();
+  if (*token != ".") return name;
+  token.next();
+  return is_same_word(name, "main") ? unquoted(*token) : "";
+}
+
 // The client's words. Nothing for a trigger of somebody else, or one that has been changed.
 std::optional<std::string> given_words(std::string_view sql) {
   std::optional<Divided> parts = divide(sql);
@@ -72,7 +87,9 @@ std::optional<std::string> given_words(std::string_view sql) {
   if (between == comment.size()) return std::move(parts->trigger);
   std::string given = out_of_comment(comment.substr(between + kBetween.size()));
   // Whoever has made the file may have written anything there.
-  return makes_trigger(given) ? std::optional(std::move(given)) : std::nullopt;
+  const std::string name = name_of_trigger(trigger);
+  const bool is_it = !name.empty() && is_same_word(name, name_of_trigger(given));
+  return is_it ? std::optional(std::move(given)) : std::nullopt;
 }
 
 std::set<std::string> words_in(std::string_view sql) {
@@ -134,8 +151,7 @@ int32_t ClientsTriggers::fit() const {
     const std::string sql = shown ? shown->trigger : std::string(row.bytes(0));
     row.reset();
     if (int32_t status = s_.run(("DROP TRIGGER " + quoted(name)).c_str())) return status;
-    if (prepare_for(s_, sql, {}).run()) continue;
-    s_.dbms_error();
+    if (!run_within(s_, prepare_for(s_, sql, {}), "main")) continue;
     return s_.error(GXE_DBMS_ERROR, SQLITE_ERROR,
                     u"the trigger " + name +
                         u" can't go on so: drop it first, and make it again (" +
