@@ -48,6 +48,19 @@ class Sql : public kob::test::Store {
   }
 };
 
+TEST_F(Sql, NeedsNoBlanksBesideBracketsAndQuotes) {
+  ASSERT_EQ(run("CREATE TABLE v (id integer PRIMARY KEY, n integer, d date, a numeric(12, 2))"), 0);
+  ASSERT_EQ(run("INSERT INTO v VALUES (1, 1, '2021-01-01', 1.5), (2, 2, '2021-02-01', 2.5)"), 0);
+  for (const char* sql : {
+           "SELECT id FROM v WHERE(d + INTERVAL '1 month') > '2021-02-15'",
+           "SELECT id FROM v WHERE n = 5 OR'2021-02-01'::date = d",
+           "SELECT id FROM (SELECT(a * 2)AS b, id FROM v) w WHERE b = 5",
+           "UPDATE v SET n = (SELECT max(n) FROM v o WHERE o.id <> v.id)WHERE(n = 2)RETURNING id",
+           "DELETE FROM v WHERE(id)IN (SELECT max(id) FROM v)RETURNING id",
+       })
+    EXPECT_EQ(rows(sql), "2; ") << sql;
+}
+
 // Whatever a sub-select asks of the table, it has the rows as they were before the statement.
 TEST_F(Sql, ChangesAllRowsAtOnce) {
   ASSERT_EQ(run("CREATE VIEW shown AS SELECT id AS i, n AS m FROM p"), 0);

@@ -160,13 +160,15 @@ std::string choose_values_first(Session& s, const SqlStatement& update, std::str
   }
   // "UPDATE table SET", and what may stand behind the condition.
   const std::string_view from = rows.from[0];
-  const size_t behind_table = from.data() + from.size() - sql.data();
-  const Tokens set(sql.substr(behind_table));
+  const std::string_view behind_table = sql.substr(from.data() + from.size() - sql.data());
+  const char* const behind_set = behind_table.data() + Tokens(behind_table).end();
   const std::string_view last = rows.where.empty() ? update.sets().back().value.text : rows.where;
   const std::string where = rows.where.empty() ? "" : " WHERE " + std::string(last);
-  return std::string(sql.substr(0, behind_table + set.end())) + " " + sets + " FROM (SELECT " +
-         values + " FROM " + std::string(from) + where + ") AS kob_former WHERE " + is_same_row +
-         std::string(last.data() + last.size(), sql.data() + sql.size());
+  SqlEdits edits(sql);
+  edits.replace({behind_set, last.data() + last.size()},
+                " " + sets + " FROM (SELECT " + values + " FROM " + std::string(from) + where +
+                    ") AS kob_former WHERE " + is_same_row);
+  return edits.text();
 }
 
 std::string choose_first(Session& s, const WordedText& text) {

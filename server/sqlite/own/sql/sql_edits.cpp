@@ -1,6 +1,8 @@
 #include "own/sql/sql_edits.h"
 
 #include <algorithm>
+#include <cctype>
+#include <cstring>
 #include <utility>
 
 #include "server/store/database/texts.h"
@@ -34,6 +36,18 @@ void SqlEdits::keep_names(const SqlQuery& query) {
   edits_.insert(edits_.begin(), names.begin(), names.end());  // they end last
 }
 
+// Puts a part of the text behind another one that it didn't follow before: "or" and "CAST(" are two
+// words, and two quotes or minus signs would mean something else.
+static void append_apart(std::string* sql, std::string_view part) {
+  const auto is_in_word = [](char c) {
+    return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '$' || c & 0x80;
+  };
+  const char last = sql->empty() ? ' ' : sql->back(), first = part.empty() ? ' ' : part.front();
+  const bool is_pair = first == last && std::strchr("'\"`-", first);
+  if (is_pair || (is_in_word(last) && is_in_word(first))) *sql += ' ';
+  *sql += part;
+}
+
 std::string SqlEdits::text() const {
   // What ends at a place comes before what begins there, and the innermost ends first.
   std::vector<const Edit*> order;
@@ -46,10 +60,13 @@ std::string SqlEdits::text() const {
   std::string all;
   const char* copied = sql_.data();
   for (const Edit* edit : order) {
-    all.append(copied, edit->place).append(edit->text);
+    if (edit->text.empty() && !edit->length) continue;
+    append_apart(&all, {copied, edit->place});
+    append_apart(&all, edit->text);
     copied = edit->place + edit->length;
   }
-  return all.append(copied, sql_.data() + sql_.size());
+  append_apart(&all, {copied, sql_.data() + sql_.size()});
+  return all;
 }
 
 }  // namespace kob::store
