@@ -96,18 +96,28 @@ bool is_row_id(std::string_view name) {
   return std::ranges::any_of(kNames, [&](auto one) { return is_same_word(one, name); });
 }
 
-// Does a SELECT say "no AS id" or "no id"?
-bool gives_names(Tokens item) {
-  bool is_behind_value = false;
-  for (item.next(); item && !item.is("FROM") && *item != ")"; item.skip()) {
-    const char first = (*item)[0];
-    const bool is_sign = std::string_view(",.+-*/%|&<>=~(").find(first) != std::string_view::npos,
-               is_name = !is_sign && !std::isdigit(static_cast<unsigned char>(first));
-    if (is_behind_value && is_name) return true;
-    is_behind_value = (!is_sign || first == '(') && !item.is("DISTINCT") && !item.is("ALL");
+// What a SELECT gives, one word after the other: does it say "no AS id" or "no id"?
+class GivenNames {
+ public:
+  void begin() {
+    is_within_ = true;
+    is_behind_value_ = false;
   }
-  return false;
-}
+  void end_brackets() { is_behind_value_ = is_within_; }
+  bool has(const Tokens& word) {
+    is_within_ &= !word.is("FROM");
+    if (!is_within_) return false;
+    const char first = (*word)[0];
+    const bool is_sign = std::string_view(",.+-*/%|&<>=~").find(first) != std::string_view::npos,
+               is_name = !is_sign && !std::isdigit(static_cast<unsigned char>(first));
+    if (is_behind_value_ && is_name) return true;
+    is_behind_value_ = !is_sign && !word.is("DISTINCT") && !word.is("ALL");
+    return false;
+  }
+
+ private:
+  bool is_within_ = false, is_behind_value_ = false;
+};
 
 // One that may see columns around it: no part of a WITH, as rows at a state are.
 bool has_sub_select(std::string_view sql) {
@@ -124,9 +134,20 @@ bool has_sub_select(std::string_view sql) {
 // Looked for in each statement, so that this takes nothing apart.
 bool may_hide_columns(std::string_view sql) {
   if (!has_sub_select(sql)) return false;
+  std::vector<GivenNames> open(1);  // for each bracket
   Tokens token(sql);
-  for (token.next(); token; token.next())
-    if (token.is("SELECT") ? gives_names(token) : is_row_id(without_quotes(*token))) return true;
+  for (token.next(); token; token.next()) {
+    if (*token == "(") {
+      open.emplace_back();
+    } else if (*token == ")") {
+      if (open.size() > 1) open.pop_back();
+      open.back().end_brackets();
+    } else if (token.is("SELECT")) {
+      open.back().begin();
+    } else if (is_row_id(without_quotes(*token)) || open.back().has(token)) {
+      return true;
+    }
+  }
   return false;
 }
 
