@@ -154,16 +154,21 @@ TEST_F(EverydayMistakes, WithTheModeOfWriting) {
 }
 
 TEST_F(EverydayMistakes, WithOneRowOfABlock) {
-  ASSERT_EQ(run("CREATE TABLE strict (n integer NOT NULL)"), GXE_SUCCESS);
-  const char* columns[] = {"n"};
-  ASSERT_EQ(GX_stream_insert_table(stream_, "strict", 1, columns), GXE_SUCCESS);
-  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
-  for (int32_t i = 1; i <= 10; ++i) {
-    ASSERT_EQ(GX_stream_set_integer(stream_, 1, i == 7 ? nullptr : &i), GXE_SUCCESS);
-    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE strict (n integer NOT NULL, sum numeric(8, 2))"), GXE_SUCCESS);
+  const char* columns[] = {"n", "sum"};
+  for (const bool is_sum : {false, true}) {
+    ASSERT_EQ(GX_stream_insert_table(stream_, "strict", 2, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+    for (int32_t i = 1; i <= 10; ++i) {
+      const double sum = i == 7 && is_sum ? 1234567.5 : 0.5;
+      ASSERT_EQ(GX_stream_set_integer(stream_, 1, i == 7 && !is_sum ? nullptr : &i), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_double(stream_, 2, &sum), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    }
+    EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_DBMS_ERROR);
+    EXPECT_TRUE(error().starts_with("rows 1 to 10 were not stored; row 7: ")) << error();
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   }
-  EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_DBMS_ERROR);
-  EXPECT_TRUE(error().starts_with("rows 1 to 10 were not stored; row 7: ")) << error();
 }
 
 // It is told while a later row is handed over, which is not stored then; all others are.

@@ -112,6 +112,7 @@ int32_t Cursor::store_row(Session& s, int32_t when_none) {
 int32_t Cursor::bind_values(Session& s) {
   statement.reset();
   const int32_t status = bind_row();
+  if (status && s.database.has_failure()) return s.dbms_error();  // why a column refuses its value
   return status ? status : bind_parameters(s, statement);
 }
 
