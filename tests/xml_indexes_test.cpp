@@ -300,6 +300,9 @@ TEST_F(XmlIndexes, RowsAreFoundByPathsInTheirDocuments) {
   EXPECT_EQ(titles("//note[. = \"it's\"]"), "new ");
   EXPECT_EQ(titles("/m", "title = 'none' OR title = 'new'"), "new ");
   EXPECT_EQ(titles("/m["), std::to_string(GXE_DBMS_ERROR));
+  // Whatever backslashes mean in texts of the client.
+  ASSERT_EQ(run("SET standard_conforming_strings = off"), GXE_SUCCESS);
+  EXPECT_EQ(titles("//note[. != '\\' and . = \"it's\"]"), "new ");
 }
 
 TEST_F(XmlIndexes, TemplatesBelongToWhoMadeThem) {

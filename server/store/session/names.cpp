@@ -39,8 +39,10 @@ std::u16string read_table(Session& s) {
 }
 
 std::string as_value(std::u16string_view text) {
-  std::string result = "'";
-  for (const char c : to_utf8(text)) result.append(c == '\'' ? 2 : 1, c);
+  const std::string letters = to_utf8(text);
+  const bool escapes = *kEscapes && letters.find('\\') != letters.npos;
+  std::string result = escapes ? std::string(kEscapes) + "'" : "'";
+  for (const char c : letters) result.append(c == '\'' || (escapes && c == '\\') ? 2 : 1, c);
   return result + "'";
 }
 

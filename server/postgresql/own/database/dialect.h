@@ -20,6 +20,10 @@ inline std::string stored_table(std::u16string_view name) {
   return quoted_table(name);
 }
 
+// In front of a text in which each backslash stands twice: what one means in others a client can
+// set.
+inline constexpr char kEscapes[] = "E";
+
 // What a statement calls the rows that stand for a table in it.
 inline std::string name_of_expression(std::u16string_view table) {
   return quoted(path_of(table).table);

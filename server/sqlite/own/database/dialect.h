@@ -17,6 +17,9 @@ inline std::string stored_table(std::u16string_view name) {
   return "main." + quoted(name);
 }
 
+// In front of a text in which each backslash stands twice. Here it is a letter like others.
+inline constexpr char kEscapes[] = "";
+
 // What a statement calls the rows that stand for a table in it.
 inline std::string name_of_expression(std::u16string_view table) {
   return quoted(table);
