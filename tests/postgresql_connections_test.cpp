@@ -710,10 +710,11 @@ TEST_F(PostgresqlConnections, LearnOfOtherTypes) {
   }
 }
 
-// Takes connections and never says a word, as a machine behind a firewall.
+// Takes connections and never says a word, as a machine behind a firewall. Or lets everybody in,
+// and says nothing from then on.
 class SilentServer {
  public:
-  SilentServer() {
+  explicit SilentServer(bool lets_in = false) {
     sockaddr_in at{};
     socklen_t length = sizeof at;
     at.sin_family = AF_INET;
@@ -722,17 +723,36 @@ class SilentServer {
     EXPECT_EQ(listen(socket_, 100), 0);
     EXPECT_EQ(getsockname(socket_, reinterpret_cast<sockaddr*>(&at), &length), 0);
     port_ = std::to_string(ntohs(at.sin_port));
+    if (lets_in) doorman_ = std::thread([this] { let_in(); });
   }
-  ~SilentServer() { close(socket_); }
+  ~SilentServer() {
+    shutdown(socket_, SHUT_RDWR);
+    if (doorman_.joinable()) doorman_.join();
+    for (const int guest : guests_) close(guest);
+    close(socket_);
+  }
   const std::string& port() const { return port_; }
 
  private:
+  void let_in() {
+    using namespace std::string_view_literals;
+    constexpr std::string_view kNoEncryption = "N", kWelcome = "R\0\0\0\10\0\0\0\0Z\0\0\0\5I"sv;
+    for (int guest; (guest = accept(socket_, nullptr, nullptr)) >= 0; guests_.push_back(guest))
+      for (const std::string_view answer : {kNoEncryption, kWelcome}) {
+        char asked[1000];
+        if (read(guest, asked, sizeof asked) <= 0) break;
+        EXPECT_EQ(write(guest, answer.data(), answer.size()), std::ssize(answer));
+      }
+  }
+
   const int socket_ = socket(AF_INET, SOCK_STREAM, 0);
   std::string port_;
+  std::vector<int> guests_;
+  std::thread doorman_;
 };
 
 TEST_F(PostgresqlConnections, GoOnToTheNextServerWhenOneIsSilent) {
-  const SilentServer silent;
+  const SilentServer silent, dumb(true);
   const std::string instance = store_.instance(), kKind = "kob:postgresql:",
                     folder = instance.substr(kKind.size(), instance.rfind(':') - kKind.size()),
                     database = ";PGDATABASE=" + store_.database();
@@ -758,6 +778,7 @@ TEST_F(PostgresqlConnections, GoOnToTheNextServerWhenOneIsSilent) {
   } cases[] = {
       {both + soon + ";PGTARGETSESSIONATTRS=read-write", 2s, 5s},
       {both, 4s, 25s},
+      {";PGHOST=127.0.0.1," + folder + ";PGPORT=" + dumb.port() + ",5432" + soon, 2s, 15s},
       // Twice, since there is no standby.
       {both + soon + ";PGTARGETSESSIONATTRS=prefer-standby", 4s, 15s},
       {";PGSERVICE=pair;PGSERVICEFILE=" + services, 2s, 15s},

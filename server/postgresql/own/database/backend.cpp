@@ -50,7 +50,8 @@ Backend::~Backend() {
 
 // --- The connection -----------------------------------------------------------------------------
 
-Failure Backend::open(const Parameters& parameters, const Backend* like) {
+Failure Backend::open(const Parameters& parameters, const Backend* like,
+                      const std::function<Failure()>& greet) {
   if (like) {
     variables_ = like->variables_;
     role_ = like->role_;
@@ -59,12 +60,25 @@ Failure Backend::open(const Parameters& parameters, const Backend* like) {
     GXS_has_login_variables();
   }
   return find_server(
-      parameters, *variables_, [this](const Parameters& at_server, std::chrono::seconds patience) {
-        Failure failure = connect(at_server, patience);
+      parameters, *variables_, [&](const Parameters& at_server, std::chrono::seconds patience) {
+        const Failure failure = connect(at_server, patience);
         // One that takes no writes has told its version, and libpq gives it up.
         has_met_server_ |= failure.is_refusal || PQparameterStatus(connection_, "server_version");
-        return failure;
+        return failure || !greet ? failure : greet_with(greet, patience);
       });
+}
+
+Failure Backend::greet_with(const std::function<Failure()>& greet, std::chrono::seconds patience) {
+  bool is_late = false;
+  is_too_late_ = [&, waited = WaitedTime()]() mutable {
+    return is_late = is_late || waited.look() > patience;
+  };
+  const Failure failure = greet();
+  is_too_late_ = nullptr;
+  if (failure) is_in_doubt_ = false;  // there was nothing to commit
+  if (!is_late) return failure;
+  PQfinish(std::exchange(connection_, nullptr));
+  return {kConnectionLost, u""};
 }
 
 // Without a message: nobody has answered.
@@ -290,6 +304,7 @@ void Backend::wait() {
         *PQerrorMessage(connection_))
       break_off();
     if (has_stopped_ && !has_client() && Clock::now() > stopped_at_ + kLastPatience) break_off();
+    if (is_too_late_ && is_too_late_()) break_off();
     if (socket.revents && !read()) return;  // the connection has gone
     if (num_reads_left_ > 0 && --num_reads_left_ == 0) stop();
   }

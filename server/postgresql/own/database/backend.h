@@ -91,8 +91,10 @@ class Backend {
   Backend(const Backend&) = delete;
 
   // Another connection of the same session gets the variables of the environment that the first one
-  // had, which is `like`, and works in the same role.
-  Failure open(const Parameters& parameters, const Backend* like = nullptr);
+  // had, which is `like`, and works in the same role. `greet` has trips of its own: a server that
+  // lets somebody in and says nothing more counts as one that doesn't answer.
+  Failure open(const Parameters& parameters, const Backend* like = nullptr,
+               const std::function<Failure()>& greet = {});
   // Has any server answered, if only to send the client away?
   bool has_met_server() const { return has_met_server_; }
   PGconn* get() const { return connection_; }
@@ -239,6 +241,7 @@ class Backend {
   using Clock = std::chrono::steady_clock;
 
   Failure connect(const Parameters& parameters, std::chrono::seconds patience);
+  Failure greet_with(const std::function<Failure()>& greet, std::chrono::seconds patience);
   bool may_begin(Act act, bool only_reads);
   bool begin_trip(Act act, bool only_reads = false);
   bool can_wait(std::string_view sql);
@@ -288,6 +291,7 @@ class Backend {
   bool is_transaction_lost_ = false, is_in_doubt_ = false;
   bool may_commit_ = false;  // the trip under way
   int64_t num_changed_ = 0, num_changed_ever_ = 0, num_heard_ = 0, num_unlocked_ = 0;
+  std::function<bool()> is_too_late_;                           // while it greets
   Clock::time_point unwanted_from_ = Clock::time_point::max();  // the statement that is run
   bool is_in_hurry_ = false, is_hurried_ = false;               // ... and the trip under way
   bool has_stopped_ = false;

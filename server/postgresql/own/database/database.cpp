@@ -91,8 +91,10 @@ Oid type_in(const PGresult* answer, int column) {
 }  // namespace
 
 Failure Database::open(const Parameters& parameters, const Database* like) {
-  if (Failure failure = around_.backend.open(parameters, like ? &like->backend() : nullptr))
-    return failure;
+  return backend().open(parameters, like ? &like->backend() : nullptr, [this] { return greet(); });
+}
+
+Failure Database::greet() {
   // libpq takes from the socket what its buffer has room for, and that grows with the longest
   // message and stays so. Long results come with a quarter of the calls then.
   static const auto& facts = *new std::string(

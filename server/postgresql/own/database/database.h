@@ -193,6 +193,7 @@ class Database {
   } store;
 
  private:
+  Failure greet();  // the first trips behind a login
   std::string settings(const std::string& path) const;
   std::string settings_of_login() const;
   bool prepare_beginnings(const std::string& hold);
