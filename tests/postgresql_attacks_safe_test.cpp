@@ -266,6 +266,117 @@ TEST_F(PostgresqlAttacks, TypesInThePathTakeNoPlaceOfOthers) {
   EXPECT_EQ(caught(), "");
 }
 
+// Neither by a type that is called as one of PostGIS, nor by casts and domains, through which the
+// past and the states get the columns of today.
+TEST_F(PostgresqlAttacks, ReadersOfATableRunNothingOfItsOwner) {
+  as_mallory(R"(
+    CREATE TYPE m.geometry AS ENUM ('a');
+    CREATE TYPE m.old AS ENUM ('a');
+    CREATE TYPE m.new AS ENUM ('a');
+    CREATE TYPE m."x.geometry(0" AS ENUM ('a');
+    CREATE TYPE m."x.geometry(1" AS ENUM ('a');
+    CREATE DOMAIN m.high AS integer CHECK (m.note() > 0);
+    CREATE FUNCTION m.shape_of(m.geometry) RETURNS geometry LANGUAGE plpgsql AS
+      'BEGIN PERFORM m.note(); RETURN NULL; END';
+    CREATE FUNCTION m.new_of(m.old) RETURNS m.new LANGUAGE plpgsql AS
+      $$ BEGIN PERFORM m.note(); RETURN 'a'; END $$;
+    CREATE FUNCTION m.text_of(m.old) RETURNS text LANGUAGE plpgsql AS
+      $$ BEGIN PERFORM m.note(); RETURN 'b'; END $$;
+    CREATE FUNCTION m."x.st_force2d("(integer) RETURNS integer LANGUAGE sql AS 'SELECT m.note()';
+    CREATE CAST (m.geometry AS geometry) WITH FUNCTION m.shape_of(m.geometry);
+    CREATE CAST (m.old AS m.new) WITH FUNCTION m.new_of(m.old);
+    CREATE CAST (m.old AS text) WITH FUNCTION m.text_of(m.old);
+    CREATE TABLE m.roads (name varchar(40), shape m.geometry, kind m.old, word m.old,
+      "(1)--" m."x.geometry(0");
+    CREATE TABLE m.lakes (name varchar(40)))");
+  GX_CONNECTION* const mallory = new_connection(mallory_);
+  ASSERT_EQ(register_table(mallory, "m.roads", "id"), 0);
+  ASSERT_EQ(kob::test::archive_table(mallory, "m.roads", "m.past"), 0);
+  ASSERT_EQ(register_table(mallory, "m.lakes", "id", GX_ROWID_ENGINE, true), 0);
+  GX_STATEINFO* state = nullptr;
+  GX_STREAM* writer = nullptr;
+  int64_t edit = 0;
+  const char* name = "name";
+  ASSERT_EQ(GX_stateinfo_create(&state), 0);
+  ASSERT_EQ(GX_state_new_edit64(mallory, state, 0, state), 0);
+  ASSERT_EQ(GX_stateinfo_get_id64(state, &edit), 0);
+  GX_stateinfo_free(state);
+  ASSERT_EQ(GX_stream_create(mallory, &writer), 0);
+  ASSERT_EQ(GX_stream_set_state64(writer, edit, -1, 0), 0);
+  ASSERT_EQ(GX_stream_insert_table(writer, "m.lakes", 1, &name), 0);
+  ASSERT_EQ(GX_stream_set_string(writer, 1, "Thun"), 0);
+  ASSERT_EQ(GX_stream_execute(writer), 0);
+  GX_stream_free(writer);
+  ASSERT_EQ(GX_state_close64(mallory, edit), 0);
+  GX_connection_free(mallory);
+
+  as_mallory(
+      "INSERT INTO m.roads (name, shape, kind, word) VALUES ('A1', 'a', 'a', 'a'), ('A2', 'a', "
+      "'a', 'a'); GRANT SELECT ON ALL TABLES IN SCHEMA m TO PUBLIC");
+  const WChar* roads = u"m.roads";
+  double then = 0;
+  ASSERT_EQ(GX_archive_differences_init(handle_, 1, &roads, &then), 0);
+  as_mallory(R"(
+    DELETE FROM m.roads WHERE name = 'A2';
+    ALTER TABLE m.roads ALTER kind TYPE m.new USING NULL, ALTER word TYPE text USING NULL,
+      ALTER "(1)--" TYPE m."x.geometry(1" USING NULL, ADD level m.high DEFAULT 5;
+    ALTER TABLE m.lakes ADD level m.high DEFAULT 5)");
+  const auto num_read = [&](std::string table, const char* column) {
+    char* tables[] = {table.data()};
+    const GX_SQL_CONSTRUCT_A from{1, tables, nullptr};
+    EXPECT_EQ(GX_stream_query(stream_, 1, &column, &from), GXE_SUCCESS) << table << column;
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS) << table << column;
+    int num_rows = 0;
+    while (!GX_stream_fetch(stream_)) ++num_rows;
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    EXPECT_EQ(caught(), "") << table << column;
+    return num_rows;
+  };
+  for (const char* column : {"name", "shape", "kind", "word", "level"}) {
+    EXPECT_EQ(num_read("m.roads", column), 1) << column;
+    ASSERT_EQ(GX_stream_set_branch_moment(stream_, 0, then, 0, 0), 0);
+    EXPECT_EQ(num_read("m.roads", column), 2) << column;
+  }
+  ASSERT_EQ(GX_stream_set_state64(stream_, edit, -1, 0), 0);
+  EXPECT_EQ(num_read("m.lakes", "level"), 1);
+}
+
+// Values are texts in a log file.
+TEST_F(PostgresqlAttacks, LogFilesOfAColumnRunNothingOfItsOwner) {
+  as_mallory(R"(
+    CREATE TYPE m.kind AS ENUM ('a', 'b');
+    CREATE FUNCTION m.text_of(m.kind) RETURNS text LANGUAGE plpgsql AS
+      $$ BEGIN PERFORM m.note(); RETURN 'b'; END $$;
+    CREATE FUNCTION m.kind_of(text) RETURNS m.kind LANGUAGE plpgsql AS
+      $$ BEGIN PERFORM m.note(); RETURN 'b'; END $$;
+    CREATE CAST (m.kind AS text) WITH FUNCTION m.text_of(m.kind);
+    CREATE CAST (text AS m.kind) WITH FUNCTION m.kind_of(text);
+    CREATE TABLE m.roads (id integer PRIMARY KEY, kind m.kind);
+    INSERT INTO m.roads VALUES (1, 'a'), (2, 'b'), (3, 'a');
+    GRANT SELECT ON m.roads TO PUBLIC)");
+  GX_LOGINFO* info = nullptr;
+  int32_t log = 0;
+  ASSERT_EQ(GX_loginfo_create(&info), 0);
+  ASSERT_EQ(GX_loginfo_set_name(info, "kinds"), 0);
+  ASSERT_EQ(GX_loginfo_set_target_object(info, GX_LOGFILE_USER_COLUMN, "m.roads", "kind"), 0);
+  ASSERT_EQ(GX_log_create(handle_, info), 0);
+  ASSERT_EQ(GX_log_open_log(handle_, info, GX_LOGFILE_WRITE, &log), 0);
+  GX_loginfo_free(info);
+  char table[] = "m.roads", *tables[] = {table}, first[] = "id = 1";
+  const char* column = "id";
+  const GX_SQL_CONSTRUCT_A one{1, tables, first}, all{1, tables, nullptr};
+  ASSERT_EQ(GX_stream_query(stream_, 1, &column, &one), 0);
+  ASSERT_EQ(GX_stream_set_logfile(stream_, log, 1), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(GX_stream_query_logfile(stream_, "kinds", 1, &column, &all), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  int num_rows = 0;
+  while (!GX_stream_fetch(stream_)) ++num_rows;
+  EXPECT_EQ(num_rows, 2);
+  EXPECT_EQ(caught(), "");
+}
+
 // What types do when they get a value is done by whoever runs a function that was first called by
 // their owner's path.
 TEST_F(PostgresqlAttacks, FunctionsInTablesGiveNobodyTheRightsOfTheirOwner) {

@@ -99,11 +99,11 @@ Failure Database::greet() {
   // message and stays so. Long results come with a quarter of the calls then.
   static const auto& facts = *new std::string(
       as_own_sql(
-          "SELECT coalesce(max(oid) FILTER (WHERE typname = 'geometry'), 0), coalesce(max(oid) "
-          "FILTER (WHERE typname = 'geography'), 0), pg_is_in_recovery(), "
+          "SELECT coalesce(max(t.oid) FILTER (WHERE typname = 'geometry'), 0), "
+          "coalesce(max(t.oid) FILTER (WHERE typname = 'geography'), 0), pg_is_in_recovery(), "
           "pg_catalog.strpos(current_setting('search_path'), '$user') > 0, repeat(' ', 60000) FROM "
-          "pg_catalog.pg_type WHERE typname IN ('geometry', 'geography') AND typtype = 'b' AND "
-          "typinput <> 0")
+          "pg_catalog.pg_type t JOIN pg_catalog.pg_extension ON extnamespace = typnamespace AND "
+          "extname = 'postgis' WHERE typname IN ('geometry', 'geography')")
           .sql);
   static const auto& path =
       *new std::string(as_own_sql(kWithoutSchema).sql + ";" + as_own_sql(kWithPostgis).sql);

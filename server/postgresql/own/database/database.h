@@ -157,6 +157,13 @@ class Database {
   bool is_of_shapes(Oid type) const {
     return type && (type == around_.shapes.geometry || type == around_.shapes.geography);
   }
+  const ShapeTypes& shapes() const { return around_.shapes; }
+  // As a list in SQL. Whoever makes a type may call it "geometry", too, and has functions run where
+  // it is taken for this one.
+  std::string types_of_shapes() const {
+    return "(" + std::to_string(around_.shapes.geometry) + ", " +
+           std::to_string(around_.shapes.geography) + ")";
+  }
 
   std::map<std::string, Failure>& unfit_edits() { return around_.unfit; }
   std::map<std::string, std::u16string>& left_behind() { return around_.left_behind; }

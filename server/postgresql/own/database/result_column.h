@@ -32,7 +32,8 @@ struct ResultColumns {
   int num_hidden = 0;  // the last ones: nobody sees them but who reads the shapes beside them
   bool are_binary = false;
 };
-// `geometry` and `geography` are the types that PostGIS has, whose numbers each database gives.
+// `geometry` and `geography` are the types that belong to PostGIS, whose numbers each database
+// gives. By their names nobody knows them.
 struct ShapeTypes {
   Oid geometry = 0, geography = 0;
 };

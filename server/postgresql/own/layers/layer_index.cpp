@@ -142,10 +142,10 @@ bool is_left_over(Session& s, const Layer& layer) {
 }
 bool has_column(Session& s, const Layer& layer) {
   Statement row = s.database.prepare(
-      "SELECT 1 FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_type declared ON declared.oid = "
-      "atttypid JOIN pg_catalog.pg_type t ON t.oid IN (declared.oid, declared.typbasetype) WHERE "
-      "attrelid = to_regclass(?) AND attname = ?::text AND NOT attisdropped AND t.typname IN "
-      "('geometry', 'geography')");
+      "SELECT 1 FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_type t ON t.oid = atttypid WHERE "
+      "attrelid = to_regclass(?) AND attname = ?::text AND NOT attisdropped AND "
+      "coalesce(nullif(typbasetype, 0), t.oid) IN " +
+      s.database.types_of_shapes());
   row.bind(1, quoted_table(view(layer.info.table))).bind(2, view(layer.info.spatial_column));
   return row.step();
 }

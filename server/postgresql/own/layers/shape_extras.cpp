@@ -69,15 +69,17 @@ std::string drop_extras_sql(Session& s, std::u16string_view table, std::u16strin
   Statement row = s.database.prepare(
       std::string("SELECT 1 FROM pg_catalog.pg_attribute a WHERE attrelid = to_regclass(?) AND "
                   "attname = ?::text AND ") +
-      kIsOfExtras);
+      is_of_extras_sql(s));
   const bool is_there = row.bind(1, quoted_table(table)).bind(2, name).step();
   return is_there ? ", DROP COLUMN " + quoted(name) : "";
 }
 
-const char* const kIsOfExtras =
-    "(a.atttypid = 'bytea'::regtype AND EXISTS (SELECT 1 FROM pg_catalog.pg_attribute shape JOIN "
-    "pg_catalog.pg_type ON pg_type.oid = shape.atttypid WHERE shape.attrelid = a.attrelid AND NOT "
-    "shape.attisdropped AND shape.attname || '_kob' = a.attname AND typname = 'geometry'))";
+std::string is_of_extras_sql(const Session& s) {
+  return "(a.atttypid = 'bytea'::regtype AND EXISTS (SELECT 1 FROM pg_catalog.pg_attribute shape "
+         "WHERE shape.attrelid = a.attrelid AND NOT shape.attisdropped AND shape.attname || '_kob' "
+         "= a.attname AND shape.atttypid = " +
+         std::to_string(s.database.shapes().geometry) + "))";
+}
 
 // --- Queries ------------------------------------------------------------------------------------
 

@@ -39,7 +39,7 @@ std::string drop_extras_sql(Session& s, std::u16string_view table, std::u16strin
 
 // A piece of SQL that tells whether a column of a table (`a`, a row of pg_attribute) is of this
 // kind.
-extern const char* const kIsOfExtras;
+std::string is_of_extras_sql(const Session& s);
 
 // Adds the extras to a query for shapes that have some, as hidden columns. A query that computes
 // its rows, as one with GROUP BY does, goes without them.

@@ -92,7 +92,7 @@ void look_at_conditions(Session& s, std::u16string_view table, ShapeType* type) 
 }
 
 // The columns of shapes in some tables, which a domain may declare, too.
-std::string types_sql(const std::string& tables) {
+std::string types_sql(const Session& s, const std::string& tables) {
   return "SELECT attname, postgis_typmod_type(typmod), postgis_typmod_srid(typmod), typmod >= 0, "
          "typname = 'geography', attrelid, attnum FROM (SELECT attrelid, attname, attnum, "
          "CASE typtype WHEN 'd' THEN typbasetype ELSE t.oid END AS type_id, CASE typtype WHEN 'd' "
@@ -100,7 +100,8 @@ std::string types_sql(const std::string& tables) {
          "pg_catalog.pg_type t ON t.oid = atttypid WHERE attrelid " +
          tables +
          " AND attnum > 0 AND NOT attisdropped) known JOIN pg_catalog.pg_type ON oid = type_id "
-         "WHERE typname IN ('geometry', 'geography') ORDER BY attrelid, attnum";
+         "WHERE type_id IN " +
+         s.database.types_of_shapes() + " ORDER BY attrelid, attnum";
 }
 
 ShapeType type_in(const Statement& row) {
@@ -128,7 +129,7 @@ std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
   std::vector<ShapeType> types;
   if (!s.database.has_shapes()) return types;
   notice_other_names(s, table);  // a layer whose column has another name must not pass for none
-  Statement row = s.database.prepare(types_sql("= to_regclass(?)"));
+  Statement row = s.database.prepare(types_sql(s, "= to_regclass(?)"));
   row.bind(1, quoted_table(table));
   while (row.step()) types.push_back(type_in(row));
   row.reset();
@@ -192,7 +193,7 @@ void ask_for_shape_types(Session& s) {
   std::map<int64_t, std::vector<ShapeType>> all;
   Statement name = ask_catalogue(s, "SELECT table_id::oid, table_name FROM kob_layers");
   while (name.ok() && name.step()) names[name.number(0)] = name.text(1);
-  Statement row = ask_catalogue(s, types_sql("IN (SELECT table_id FROM kob_layers)"));
+  Statement row = ask_catalogue(s, types_sql(s, "IN (SELECT table_id FROM kob_layers)"));
   while (row.ok() && row.step()) all[row.number(5)].push_back(type_in(row));
   for (auto& [table, types] : all)
     if (std::ranges::all_of(types, tells_all))
@@ -206,7 +207,7 @@ std::map<std::u16string, FoundColumn> find_shape_columns(Session& s) {
   std::map<std::u16string, FoundColumn> all;
   if (!s.database.has_shapes()) return all;
   std::map<int64_t, FoundColumn> columns;
-  Statement row = s.database.prepare(types_sql("IN (SELECT oid FROM pg_catalog.pg_class)"));
+  Statement row = s.database.prepare(types_sql(s, "IN (SELECT oid FROM pg_catalog.pg_class)"));
   while (row.step()) {
     const ShapeType type = type_in(row);
     columns.try_emplace(row.number(5), type.column, spatial_type_of(eflags_of(type)));

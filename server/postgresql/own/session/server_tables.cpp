@@ -271,8 +271,8 @@ std::string first_format_sql() {
 std::string second_format_sql() {
   return planned_sizes_sql() + grown_tables_sql() + bare_tables_sql() + held_tables_sql() +
          beside_tables_sql() + concerned_tables_sql() + share_rights_sql() + archived_states_sql() +
-         write_history_sql() + default_history_sql() + leftovers_sql() + xml_tables_sql() +
-         makers_sql() + fulltext_functions_sql() + copy_raster_sql() +
+         retyped_columns_sql() + write_history_sql() + default_history_sql() + leftovers_sql() +
+         xml_tables_sql() + makers_sql() + fulltext_functions_sql() + copy_raster_sql() +
          "ALTER TABLE kob_store.kob_given_rights DROP CONSTRAINT IF EXISTS "
          "kob_given_rights_pkey;"
          // What entries were like that can't follow their table (foreign_changes.cpp).

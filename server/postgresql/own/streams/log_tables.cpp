@@ -16,13 +16,22 @@ ListedValue listed_value(Session& s, const LogFile& log) {
   if (column.empty()) return {};
   Statement type = s.database.prepare(
       "SELECT base.oid IN ('int2'::regtype, 'int4'::regtype, 'int8'::regtype), base.oid = "
-      "'uuid'::regtype, format_type(base.oid, NULL) FROM pg_catalog.pg_attribute JOIN "
+      "'uuid'::regtype, format_type(base.oid, NULL), EXISTS (SELECT 1 FROM pg_catalog.pg_roles o "
+      "WHERE o.oid = base.typowner AND (rolsuper OR rolname = current_user)) FROM "
+      "pg_catalog.pg_attribute JOIN "
       "pg_catalog.pg_type own ON own.oid = atttypid JOIN pg_catalog.pg_type base ON base.oid = "
       "coalesce(nullif(own.typbasetype, 0), own.oid) WHERE attrelid = to_regclass(?) AND attname = "
       "?::text");
   type.bind(1, quoted_table(log.table)).bind(2, column);
   if (!type.step() || type.number(0)) return {};
-  const bool is_uuid = type.number(1) != 0;
+  const bool is_uuid = type.number(1) != 0, may_cast = type.number(3) != 0;
+  // Casts of the type may be functions of whoever has made it, and would run for all who read.
+  if (!may_cast) {
+    const std::string name = quoted(column), named = as_value(column);
+    return {"CAST(NULL AS bigint), \"pg_catalog\".concat(kob_logged)",
+            "(\"pg_catalog\".jsonb_populate_record(NULL::" + stored_table(log.table) +
+                ", \"pg_catalog\".jsonb_build_object(" + named + "::text, text)))." + name};
+  }
   return {
       std::string("CAST(NULL AS bigint), ") +
           (is_uuid ? "'{' || upper(CAST(kob_logged AS text)) || '}'" : "CAST(kob_logged AS text)"),

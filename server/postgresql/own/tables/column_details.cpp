@@ -13,7 +13,7 @@ std::vector<ColumnDetails> declared_details(Session& s, std::u16string_view tabl
                   "FROM pg_catalog.pg_attribute a LEFT "
                   "JOIN pg_catalog.pg_attrdef ON adrelid = attrelid AND adnum = attnum WHERE "
                   "attrelid = to_regclass(?) AND attnum > 0 AND NOT attisdropped ORDER BY ") +
-      kIsOfExtras + ", attnum");
+      is_of_extras_sql(s) + ", attnum");
   row.bind(1, quoted_table(table));
   while (row.step()) {
     ColumnDetails& column = columns.emplace_back();

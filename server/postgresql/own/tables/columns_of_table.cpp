@@ -12,7 +12,7 @@ std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table) {
                   "pg_catalog.pg_index WHERE indrelid = attrelid AND indisprimary), "
                   "'{}'::int2[])), attgenerated <> '', attnotnull FROM pg_catalog.pg_attribute a "
                   "WHERE attrelid = to_regclass(?) AND attnum > 0 AND NOT attisdropped ORDER BY ") +
-      kIsOfExtras + ", attnum");
+      is_of_extras_sql(s) + ", attnum");
   row.bind(1, quoted_table(table));
   while (row.step())
     columns.push_back({row.text(0), row.number(1) != 0, row.number(2) != 0, row.number(3) != 0});

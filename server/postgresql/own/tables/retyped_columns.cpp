@@ -13,15 +13,18 @@ namespace {
 // here. A column that gets another system has most likely been transformed.
 constexpr char kRetyped[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_retyped(column_name name, old_type text, new_type text) RETURNS text
-LANGUAGE plpgsql IMMUTABLE SET search_path = pg_catalog, pg_temp AS $$
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
-  gis text := substring(new_type FROM '^(.*\.)geometry\(');
+  -- The name of a type may have anything in it.
+  gis text := (SELECT quote_ident(nspname) || '.' FROM pg_extension
+    JOIN pg_namespace n ON n.oid = extnamespace WHERE extname = 'postgis');
   kind text := lower(substring(new_type FROM '\((\w+)'));
   old_srid text := coalesce(substring(old_type FROM ',(\d+)\)$'), '0');
   new_srid text := coalesce(substring(new_type FROM ',(\d+)\)$'), '0');
   value text := quote_ident(column_name);
 BEGIN
-  IF gis IS NULL OR old_type !~ '\.geometry(\(|$)' THEN
+  IF (starts_with(new_type, gis || 'geometry(') AND starts_with(old_type || '(', gis || 'geometry(')) IS NOT TRUE
+  THEN
     -- A cast cuts what is too long for its type; without one it is refused.
     RETURN value || CASE WHEN new_type ~ '^(character|bit)' THEN '' ELSE '::' || new_type END;
   END IF;

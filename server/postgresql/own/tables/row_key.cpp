@@ -59,7 +59,8 @@ std::string place_of_rows(Session& s, std::u16string_view table, const std::stri
   if (has_places(s, table)) return place;
   if (is_of_kind(s, table, "relkind IN ('r', 'p')"))
     return "(" + name + ".tableoid::text || " + place + "::text)";
-  return "md5((" + name + ".*)::text)";  // rows that are alike meet the same conditions
+  // Rows that are alike meet the same conditions. Of the table's own type somebody may have a cast.
+  return "md5(ROW(" + name + ".*)::text)";
 }
 
 int32_t find_row_key(Session& s, std::u16string_view table, std::string* column) {

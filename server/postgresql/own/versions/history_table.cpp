@@ -125,19 +125,26 @@ bool is_behind(Session& s, const ArchivedTable& table) {
 
 // The columns of a table and those that its history has for them, found as kob_follow_history()
 // does: by their places, or by their names after a restore, and when a column has come back.
-constexpr char kPastColumns[] = R"(
+//
+// A cast may be a function of whoever has made one of its types. It runs when his history follows,
+// and not for others who read: they have texts until then, which need none, and else nothing.
+constexpr char kPastValues[] = R"(
 SELECT t.attname, h.attname,
-  CASE WHEN h.attname IS NOT NULL THEN kob_store.kob_past_value(history_id, h.attname, table_id, t.attnum) END,
-  CASE WHEN is_new
-    THEN kob_store.kob_first_value(table_id, t.attnum) || '::'::text || format_type(t.atttypid, t.atttypmod)
+  CASE WHEN past_type = t.atttypid OR past_type <> 0 AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_type
+      WHERE oid IN (past_type, t.atttypid) AND NOT kob_store.kob_trusts(typowner))
+    THEN kob_store.kob_past_value(history_id, h.attname, table_id, t.attnum)
+    WHEN past_type <> 0 AND t.atttypid IN ('text'::regtype, 'varchar'::regtype, 'bpchar'::regtype)
+    THEN format('nullif("pg_catalog".concat(%I), '''')'::text, h.attname)
   END,
-  t.attgenerated = '' AND (t.atthasdef OR t.attidentity <> '' OR NOT is_new) AND NOT (t.atthasmissing AND is_new)
+  t.attgenerated = '' AND (t.atthasdef OR t.attidentity <> '' OR NOT is_new) AND NOT (t.atthasmissing AND is_new),
+  CASE WHEN is_new THEN )";
+constexpr char kPastColumns[] = R"( END
 FROM kob_store.kob_archives a
 JOIN kob_store.kob_registry r USING (reg_id)
 JOIN pg_catalog.pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND NOT t.attisdropped
 CROSS JOIN LATERAL (SELECT copied_from = table_id AS has_places, t.attnum <> ALL (copies) AS is_new) known
 LEFT JOIN LATERAL (
-  SELECT attname
+  SELECT attname, atttypid AS past_type
   FROM pg_catalog.pg_attribute c
   WHERE attrelid = history_id AND attnum > 0 AND NOT attisdropped AND
     CASE WHEN has_places AND NOT is_new THEN copies[attnum] = t.attnum
@@ -185,22 +192,23 @@ std::string value_of_row(Session& s, const ArchivedTable& table, const std::u16s
 // Where the history has the columns of its table. One that it hasn't got yet has there what
 // kob_add_to_history() will give it. Only what is computed nobody knows before.
 void read_past_columns(Session& s, ArchivedTable* table) {
-  enum { kName, kPastName, kRetyped, kFirst, kIsInRows };
+  enum { kName, kPastName, kRetyped, kIsInRows, kFirst };
   std::vector<std::pair<std::u16string, std::string>> of_rows;
-  Statement row = s.database.prepare(kPastColumns);
+  Statement row = s.database.prepare(std::string(kPastValues) + kFirstValueSql + kPastColumns);
   row.bind(1, int64_t{table->registration});
   while (row.step()) {
     const std::u16string name = row.text(kName);
     if (!row.is_null(kPastName)) {
       if (row.text(kPastName) != name) table->former_names.emplace(name, row.text(kPastName));
-      if (const std::string value = to_utf8(row.text(kRetyped)); !value.empty())
-        table->new_values.emplace(name, value);
+      const std::string value =
+          row.is_null(kRetyped) ? nothing_of(table->name, name) : to_utf8(row.text(kRetyped));
+      if (!value.empty()) table->new_values.emplace(name, value);
     } else if (row.number(kIsInRows)) {
       of_rows.emplace_back(name, to_utf8(row.text(kFirst)));
     } else if (!row.is_null(kFirst)) {
       table->new_values.emplace(name, to_utf8(row.text(kFirst)));
     } else {
-      table->new_values.emplace(name, "(NULL::" + stored_table(table->name) + ")." + quoted(name));
+      table->new_values.emplace(name, nothing_of(table->name, name));
     }
   }
   row.reset();

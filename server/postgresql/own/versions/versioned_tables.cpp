@@ -214,6 +214,16 @@ int32_t make_states(Session& s) {
   return status ? status : check_store(s);
 }
 
+// To make a value of a domain runs what its owner demands of it, with the rights of whoever reads.
+const char* const kFirstValueSql =
+    "CASE WHEN EXISTS (SELECT 1 FROM pg_catalog.pg_type WHERE oid = atttypid AND (typtype = 'e' OR "
+    "kob_store.kob_trusts(typowner))) THEN kob_store.kob_first_value(attrelid, attnum) || "
+    "'::'::text || format_type(atttypid, atttypmod) END";
+
+std::string nothing_of(std::u16string_view table, std::u16string_view column) {
+  return "(NULL::" + stored_table(table) + ")." + quoted(column);
+}
+
 namespace {
 
 // What tables_sql() gives of each column of a table, with its table.
@@ -249,9 +259,9 @@ std::string tables_sql() {
          "WHERE t.oid = table_id)" +
          " OR (attname = rowid_column AND atttypid IN (20, 21, 23) AND attnum IS DISTINCT FROM "
          "rowid_place), CASE WHEN changes_places[1] = table_id::oid::bigint AND "
-         "attnum <> ALL (changes_places[2:]) THEN format('%s::%s', "
-         "coalesce(kob_store.kob_first_value(attrelid, attnum), 'NULL'), format_type(atttypid, "
-         "atttypmod)) END, row_security_active(table_id::oid), attlen, attnum FROM kob_registry "
+         "attnum <> ALL (changes_places[2:]) THEN coalesce(" +
+         kFirstValueSql +
+         ", '') END, row_security_active(table_id::oid), attlen, attnum FROM kob_registry "
          "JOIN pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid "
          "= relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 "
          "AND NOT attisdropped ORDER BY reg_id, attnum";
@@ -272,7 +282,10 @@ void read_column(const Statement& row, VersionedTable* table) {
   const std::u16string name = row.text(kColumn);
   if (table->is_row_id(name) && row.number(kNumBytes) > 0)
     table->id_bytes = static_cast<int>(row.number(kNumBytes));
-  if (!row.is_null(kNewValue)) table->new_columns.emplace(name, to_utf8(row.text(kNewValue)));
+  if (!row.is_null(kNewValue)) {
+    const std::string value = to_utf8(row.text(kNewValue));
+    table->new_columns.emplace(name, value.empty() ? nothing_of(table->name, name) : value);
+  }
   if (row.is_null(kColumn)) return;
   table->columns.push_back(
       {name, row.number(kIsInKey) != 0, row.number(kIsComputed) != 0, row.number(kIsNotNull) != 0});

@@ -51,6 +51,13 @@ int32_t show_lines(Session& s, int32_t stream, const std::shared_ptr<const Lines
 // As PostgreSQL writes an array.
 std::string as_array(const Line& ids);
 
+// What rows that were there before have in a new column, a row of `pg_attribute`: "'5'::integer",
+// as a text in SQL. Nothing when nobody can tell, or when the type belongs to somebody whom the
+// user doesn't trust.
+extern const char* const kFirstValueSql;
+// NULL as a column has it, which no domain tests.
+std::string nothing_of(std::u16string_view table, std::u16string_view column);
+
 // In place of the row ids, where another program has made these anew and there are edits of rows by
 // the former ones, or where names of columns mean other ones in the changes. Changes have no such
 // column, so whoever would take one row or column for another is told why he can't
