@@ -5,7 +5,9 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <csignal>
 #include <cstring>
+#include <fstream>
 #include <functional>
 #include <thread>
 
@@ -163,6 +165,94 @@ TEST_F(Processes, WaitForNobodyWhoWasStoppedWhileHeWaited) {
   for (int i = 0; i < 3; ++i) EXPECT_EQ(run("INSERT INTO t VALUES (1)"), 0);
   EXPECT_LT(steady_clock::now() - start, std::chrono::seconds(8));
   close(sessions);
+}
+
+// Another program, which can be told to come, write a row and leave again. It has nothing open when
+// this process has.
+class Visitor {
+ public:
+  explicit Visitor(const std::function<int32_t()>& visit) {
+    EXPECT_EQ(pipe(calls_) | pipe(answers_), 0);
+    if ((process_ = fork())) return;
+    close(calls_[1]);
+    for (int32_t status = 0; read(calls_[0], &status, sizeof status) > 0;) {
+      status = visit();
+      EXPECT_EQ(write(answers_[1], &status, sizeof status), sizeof status);
+    }
+    _exit(testing::Test::HasFailure());
+  }
+  ~Visitor() {
+    for (const int end : {calls_[0], calls_[1], answers_[0], answers_[1]}) close(end);
+    int state = 0;
+    waitpid(process_, &state, 0);
+    EXPECT_EQ(state, 0);
+  }
+  int32_t come() const {
+    int32_t status = 0;
+    EXPECT_EQ(write(calls_[1], &status, sizeof status), sizeof status);
+    EXPECT_EQ(read(answers_[0], &status, sizeof status), sizeof status);
+    return status;
+  }
+
+ private:
+  int calls_[2]{}, answers_[2]{};
+  pid_t process_ = 0;
+};
+
+// To the system, who closes any descriptor of a file has no locks there any more.
+TEST_F(Processes, MayReadTheFilesThatTheyHaveOpen) {
+  KOB_ONLY_SQLITE("PostgreSQL's files belong to its server");
+  const Visitor visitor([&] {
+    Store::SetUp();
+    number("PRAGMA busy_timeout = 50");
+    const int32_t status = run("INSERT INTO t VALUES (1)");
+    Store::TearDown();
+    return status;
+  });
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  ASSERT_EQ(run("CREATE TABLE t (n integer)"), 0);
+  const auto read_all = [&] {
+    for (const char* ending : {"", "-wal", "-shm"})
+      EXPECT_NE(std::ifstream(path_ + ending).get(), EOF) << ending;
+  };
+  read_all();
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(visitor.come(), 0);
+    EXPECT_EQ(run("INSERT INTO t VALUES (2)"), 0);
+  }
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  EXPECT_EQ(run("INSERT INTO t VALUES (3)"), 0);
+  read_all();
+  EXPECT_EQ(visitor.come(), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
+  Store::TearDown();
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  EXPECT_EQ(number("SELECT count(*) FROM t"), 7);
+}
+
+TEST_F(Processes, LeaveTheirChildrenNoLocks) {
+  KOB_ONLY_SQLITE("PostgreSQL's locks belong to its server");
+  int children[2];
+  ASSERT_EQ(pipe(children), 0);
+  const pid_t parent = fork();
+  if (!parent) {
+    Store::SetUp();
+    EXPECT_EQ(run("CREATE TABLE t (n integer)"), 0);
+    EXPECT_EQ(GX_connection_start_transaction(handle_), 0);
+    EXPECT_EQ(run("INSERT INTO t VALUES (1)"), 0);
+    const pid_t child = fork();
+    if (child) EXPECT_EQ(write(children[1], &child, sizeof child), sizeof child);
+    while (true) pause();
+  }
+  pid_t child = 0;
+  ASSERT_EQ(read(children[0], &child, sizeof child), sizeof child);
+  kill(parent, SIGKILL);
+  waitpid(parent, nullptr, 0);
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  number("PRAGMA busy_timeout = 50");
+  EXPECT_EQ(run("INSERT INTO t VALUES (2)"), 0);
+  EXPECT_EQ(number("SELECT sum(n) FROM t"), 2);
+  kill(child, SIGKILL);
 }
 
 // An import that commits portion by portion must not keep an editor out.

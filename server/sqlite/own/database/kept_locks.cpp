@@ -7,6 +7,7 @@
 #include <chrono>
 #include <csignal>
 #include <ctime>
+#include <memory>
 #include <mutex>
 #include <new>
 #include <system_error>
@@ -15,6 +16,7 @@
 #include <vector>
 
 #include "base/thread/at_fork.h"
+#include "own/database/lasting_locks.h"
 
 namespace kob::store {
 namespace {
@@ -22,6 +24,7 @@ namespace {
 // SQLite's numbers for the locks on a log (https://sqlite.org/walformat.html): behind the rights to
 // write, to empty and to repair it come the places of those who read.
 constexpr int kRightToWrite = 0, kFirstPlace = 3;
+constexpr int kHasLocks = 2;  // the version of functions from which on a file may have a log
 constexpr std::chrono::milliseconds kLongest{5};
 
 int64_t coarse_milliseconds() {
@@ -34,7 +37,15 @@ int64_t coarse_milliseconds() {
 class LocksOfFile : public sqlite3_io_methods {
  public:
   explicit LocksOfFile(sqlite3_file* file)
-      : sqlite3_io_methods(*file->pMethods), usual_(*file->pMethods), file_(file) {
+      : sqlite3_io_methods(*file->pMethods), usual_(*file->pMethods), file_(file), on_store_(file) {
+    if (on_store_.can_last()) {
+      xLock = [](sqlite3_file* file, int level) { return of(file).on_store_.lock(level); };
+      xUnlock = [](sqlite3_file* file, int level) { return of(file).on_store_.unlock(level); };
+      xCheckReservedLock = [](sqlite3_file* file, int* is) {
+        return of(file).on_store_.is_reserved(is);
+      };
+    }
+    xShmMap = map;
     xShmLock = lock;
     xShmUnmap = unmap;
     xClose = close;
@@ -57,6 +68,7 @@ class LocksOfFile : public sqlite3_io_methods {
   static LocksOfFile& of(sqlite3_file* file) {
     return *static_cast<LocksOfFile*>(const_cast<sqlite3_io_methods*>(file->pMethods));
   }
+  static int map(sqlite3_file* file, int part, int size, int is_made, void volatile** memory);
   static int lock(sqlite3_file* file, int first, int count, int flags);
   static int unmap(sqlite3_file* file, int removes);
   static int close(sqlite3_file* file);
@@ -70,6 +82,7 @@ class LocksOfFile : public sqlite3_io_methods {
 
   const sqlite3_io_methods& usual_;
   sqlite3_file* const file_;
+  LocksOnStore on_store_;
   // The session takes this back before it asks for any other lock, so that no two threads ever
   // change the locks of one file at once.
   std::atomic<int> kept_{kNone};
@@ -188,6 +201,11 @@ bool LocksOfFile::looks_too_soon(int place, int flags) {
          ++looks_for_writer_ < kLooks;
 }
 
+int LocksOfFile::map(sqlite3_file* file, int part, int size, int is_made, void volatile** memory) {
+  const GivesLastingLocks here;
+  return of(file).usual_.xShmMap(file, part, size, is_made, memory);
+}
+
 int LocksOfFile::lock(sqlite3_file* file, int first, int count, int flags) {
   LocksOfFile& self = of(file);
   if (self.looks_too_soon(first, flags)) return SQLITE_BUSY;
@@ -227,15 +245,12 @@ void prepare_keeping_locks() {
 }
 
 void keep_locks(sqlite3_file* file) {
-  constexpr int kHasLocks = 2;  // the version of functions from which on a file may have a log
   if (!file->pMethods || file->pMethods->iVersion < kHasLocks) return;
-  auto* const locks = new (std::nothrow) LocksOfFile(file);
-  if (!locks) return;
   try {
-    Watch::only().add(locks);
-    file->pMethods = locks;
+    auto locks = std::make_unique<LocksOfFile>(file);
+    Watch::only().add(locks.get());
+    file->pMethods = locks.release();
   } catch (const std::bad_alloc&) {
-    delete locks;
   }
 }
 

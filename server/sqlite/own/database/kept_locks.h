@@ -11,7 +11,8 @@
 
 namespace kob::store {
 
-// For a store that SQLite has just opened by its usual ways. Without memory all stays as it is.
+// For a store that SQLite has just opened by its usual ways. Its locks last, too (lasting_locks.h).
+// Without memory all stays as it is.
 void keep_locks(sqlite3_file* file);
 // Names the lock for this to forks (at_fork.h), if that is still to be done.
 void prepare_keeping_locks();

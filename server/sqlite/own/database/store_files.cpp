@@ -12,6 +12,7 @@
 
 #include "own/database/beside_store.h"
 #include "own/database/kept_locks.h"
+#include "own/database/lasting_locks.h"
 #include "own/database/left_log.h"
 #include "own/database/log_place.h"
 #include "own/database/statement_journal.h"
@@ -101,6 +102,7 @@ void tell_time_by(int64_t (*moment)()) {
 
 const char* store_files() {
   static const char* const name = [] {
+    prepare_lasting_locks(usual());
     static sqlite3_vfs files = *usual();
     files.zName = "kob-store";
     files.pNext = nullptr;

@@ -1,0 +1,205 @@
+#include "own/database/lasting_locks.h"
+
+#include <fcntl.h>
+#include <pthread.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <array>
+#include <atomic>
+#include <bit>
+#include <cerrno>
+#include <climits>
+#include <cstdarg>
+#include <string>
+#include <type_traits>
+
+namespace kob::store {
+namespace {
+
+// --- The files whose locks last
+
+// By their descriptors. Those of a process with more files keep SQLite's own locks.
+constexpr int kBits = 64, kMostFiles = 1 << 16;
+std::array<std::atomic<uint64_t>, kMostFiles / kBits> lasting;
+
+constexpr uint64_t bit_of(int file) {
+  return uint64_t{1} << file % kBits;
+}
+bool lasts(int file) {
+  return file >= 0 && file < kMostFiles &&
+         (lasting[file / kBits].load(std::memory_order_relaxed) & bit_of(file));
+}
+bool make_last(int file) {
+  if (file >= kMostFiles) return false;
+  lasting[file / kBits] |= bit_of(file);
+  return true;
+}
+void forget(int file) {
+  if (lasts(file)) lasting[file / kBits] &= ~bit_of(file);
+}
+
+void open_anew(int file) {
+  const std::string path = "/proc/self/fd/" + std::to_string(file);
+  int own = open(path.c_str(), O_RDWR | O_CLOEXEC);
+  if (own < 0) own = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (own < 0) return;
+  dup3(own, file, O_CLOEXEC);
+  close(own);
+}
+
+// A child has the descriptors, too: the locks would live as long as it, also when its parent was
+// killed in a transaction. SQLite may still close them there, so others take their places.
+void leave_to_parent() {
+  for (int i = 0; i < kMostFiles / kBits; ++i)
+    for (uint64_t files = lasting[i].exchange(0); files; files &= files - 1)
+      open_anew(i * kBits + std::countr_zero(files));
+}
+
+// --- What SQLite calls in place of the system
+
+constexpr int kNobody = INT_MIN;
+// Otherwise it is GivesLastingLocks::file().
+[[gnu::tls_model("initial-exec")]] thread_local int last_given = kNobody;
+
+struct SystemCalls {
+  int (*control)(int file, int command, ...);
+  int (*close)(int file);
+  void* (*map)(void* place, size_t size, int rights, int flags, int file, off_t from);
+} in_place_of;
+
+int control(int file, int command, ...) {
+  va_list rest;
+  va_start(rest, command);
+  void* const argument = va_arg(rest, void*);
+  va_end(rest);
+  if (command != F_SETLK && command != F_GETLK) return in_place_of.control(file, command, argument);
+  if (last_given != kNobody && make_last(file)) last_given = file;
+  if (!lasts(file)) return in_place_of.control(file, command, argument);
+  static_cast<struct flock*>(argument)->l_pid = 0;  // as the system wants it
+  return in_place_of.control(file, command == F_SETLK ? F_OFD_SETLK : F_OFD_GETLK, argument);
+}
+
+int close_file(int file) {
+  forget(file);
+  return in_place_of.close(file);
+}
+
+// What is mapped would keep the file open in a child.
+void* map(void* place, size_t size, int rights, int flags, int file, off_t from) {
+  void* const memory = in_place_of.map(place, size, rights, flags, file, from);
+  if (memory != MAP_FAILED && lasts(file)) madvise(memory, size, MADV_DONTFORK);
+  return memory;
+}
+
+// --- The bytes of a store that are locked
+
+// https://sqlite.org/src/file/src/os.h
+constexpr off_t kPending = 0x40000000, kReserved = kPending + 1, kShared = kPending + 2;
+constexpr off_t kSizeOfShared = 510, kAll = 2 + kSizeOfShared;
+
+struct flock lock_of(short type, off_t first, off_t size) {
+  struct flock lock {};
+  lock.l_type = type;
+  lock.l_whence = SEEK_SET;
+  lock.l_start = first;
+  lock.l_len = size;
+  return lock;
+}
+
+}  // namespace
+
+void prepare_lasting_locks(sqlite3_vfs* files) {
+  constexpr int kHasCalls = 3;  // the version from which on they can be replaced
+  if (files->iVersion < kHasCalls || !files->xSetSystemCall || !files->xGetSystemCall) return;
+  const auto find = [&](const char* name, auto*& function) {
+    function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(
+        files->xGetSystemCall(files, name));
+    return function != nullptr;
+  };
+  if (!find("fcntl", in_place_of.control) || !find("close", in_place_of.close) ||
+      !find("mmap", in_place_of.map) || pthread_atfork(nullptr, nullptr, leave_to_parent) != 0)
+    return;
+  const auto replace = [&](const char* name, auto* function) {
+    files->xSetSystemCall(files, name, reinterpret_cast<sqlite3_syscall_ptr>(function));
+  };
+  replace("close", close_file);
+  replace("mmap", map);
+  replace("fcntl", control);
+}
+
+GivesLastingLocks::GivesLastingLocks() {
+  last_given = -1;
+}
+GivesLastingLocks::~GivesLastingLocks() {
+  last_given = kNobody;
+}
+int GivesLastingLocks::file() const {
+  return last_given;
+}
+
+// SQLite tells nobody its descriptor, but asks the system with it.
+LocksOnStore::LocksOnStore(sqlite3_file* file) {
+  const GivesLastingLocks here;
+  int is_reserved = 0;
+  if (file->pMethods->xCheckReservedLock(file, &is_reserved) == SQLITE_OK) file_ = here.file();
+}
+// SQLite keeps a descriptor for later while somebody else in the process has locks of the usual
+// kind.
+LocksOnStore::~LocksOnStore() {
+  if (!can_last()) return;
+  set(F_UNLCK, 0, 0);
+  forget(file_);
+}
+
+int LocksOnStore::set(short type, off_t first, off_t size) const {
+  struct flock lock = lock_of(type, first, size);
+  if (fcntl(file_, F_OFD_SETLK, &lock) == 0) return SQLITE_OK;
+  return errno == EAGAIN || errno == EACCES || errno == EINTR || errno == ENOLCK
+             ? SQLITE_BUSY
+             : SQLITE_IOERR_LOCK;
+}
+bool LocksOnStore::is_taken(off_t place) const {
+  struct flock lock = lock_of(F_WRLCK, place, 1);
+  return fcntl(file_, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
+int LocksOnStore::lock(int level) {
+  if (level <= level_) return SQLITE_OK;
+  int result = SQLITE_OK;
+  if (level == SQLITE_LOCK_SHARED) {
+    // Where somebody waits to be alone, nobody new comes in.
+    if ((result = set(F_RDLCK, kPending, 1))) return result;
+    result = set(F_RDLCK, kShared, kSizeOfShared);
+    set(F_UNLCK, kPending, 1);
+  } else if (level == SQLITE_LOCK_RESERVED) {
+    result = set(F_WRLCK, kReserved, 1);
+  } else {
+    if (level_ == SQLITE_LOCK_RESERVED) {
+      if ((result = set(F_WRLCK, kPending, 1))) return result;
+      level_ = SQLITE_LOCK_PENDING;
+    }
+    result = set(F_WRLCK, kShared, kSizeOfShared);
+  }
+  if (!result) level_ = level;
+  return result;
+}
+
+int LocksOnStore::unlock(int level) {
+  if (level >= level_) return SQLITE_OK;
+  if (level == SQLITE_LOCK_SHARED) {
+    if (set(F_RDLCK, kShared, kSizeOfShared)) return SQLITE_IOERR_RDLOCK;
+    set(F_UNLCK, kPending, 2);
+  } else {
+    set(F_UNLCK, kPending, kAll);
+  }
+  level_ = level;
+  return SQLITE_OK;
+}
+
+int LocksOnStore::is_reserved(int* is) const {
+  *is = level_ > SQLITE_LOCK_SHARED || is_taken(kReserved);
+  return SQLITE_OK;
+}
+
+}  // namespace kob::store
