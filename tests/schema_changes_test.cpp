@@ -73,6 +73,16 @@ TEST_F(SchemaChanges, OfOtherProgramsLeaveNothingInTheWay) {
   EXPECT_EQ(insert_point("t", "shape"), 0);
 }
 
+TEST_F(SchemaChanges, LeaveTheTablesOfTheStore) {
+  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY)"), 0);
+  ASSERT_EQ(create_layer(), 0);
+  for (const char* sql :
+       {"DROP TABLE kob_layers", "drop table if exists main.\"KOB_Formats\"",
+        "ALTER TABLE kob_formats RENAME TO formats", "ALTER TABLE kob_layers DROP COLUMN eflags"})
+    EXPECT_EQ(run(sql), GXE_DBMS_ERROR) << sql;
+  EXPECT_EQ(insert_point("t", "shape"), 0);
+}
+
 // Tables are dropped that views read, also by other programs. SQLite then refuses every rename.
 TEST_F(SchemaChanges, GoPastViewsWithoutTheirTable) {
   for (const char* sql :

@@ -342,10 +342,21 @@ int32_t check_references(Session& s, const std::string& schema, std::string_view
       u"the table " + from_utf8(dropped) + u" can't be dropped: " + row.text(0) + u" refers to it");
 }
 
-// Of "DROP TABLE shop.visits", where SQLite looks for it. Nothing for another statement.
-int32_t check_dropped_table(Session& s, std::string_view sql) {
+// Without its tables nobody finds the layers of a store any more, or can open it. Its triggers and
+// indexes anybody may take away.
+int32_t check_dispensable(Session& s, const std::string& table) {
+  if (!is_servers(table) && !table.starts_with("MVL_fts_") && table != "MVL_Locks")
+    return GXE_SUCCESS;
+  return s.error(GXE_DBMS_ERROR, SQLITE_ERROR,
+                 from_utf8(table) + u" can't be dropped or altered: the store needs it");
+}
+
+// Of "DROP TABLE shop.visits" or "ALTER TABLE visits ...", where SQLite looks for it. Nothing for
+// another statement.
+int32_t check_changed_table(Session& s, std::string_view sql) {
   Tokens token(sql);
-  if (!token.is("DROP")) return GXE_SUCCESS;
+  const bool is_dropped = token.is("DROP");
+  if (!is_dropped && !token.is("ALTER")) return GXE_SUCCESS;
   token.next();
   if (!token.is("TABLE")) return GXE_SUCCESS;
   token.next();
@@ -358,9 +369,11 @@ int32_t check_dropped_table(Session& s, std::string_view sql) {
   }
   for (const std::string& known : schemas_in_order(s)) {
     if (!schema.empty() && !is_same_word(known, schema)) continue;
-    Statement row = s.database.prepare("SELECT 1 FROM " + quoted(from_utf8(known)) +
+    Statement row = s.database.prepare("SELECT name FROM " + quoted(from_utf8(known)) +
                                        ".sqlite_schema WHERE name = ? COLLATE NOCASE");
-    if (row.bind(1, std::string_view(table)).step()) return check_references(s, known, table);
+    if (!row.bind(1, std::string_view(table)).step()) continue;
+    const int32_t refused = check_dispensable(s, to_utf8(row.text(0)));
+    return refused || !is_dropped ? refused : check_references(s, known, table);
   }
   return GXE_SUCCESS;
 }
@@ -413,7 +426,7 @@ int32_t change_schema(Session& s, const std::function<int32_t()>& change, std::s
   if (Tokens(sql).is("CREATE"))
     return s.whole([&] { return run_change(s, change, defined_table(sql).name); });
   return s.alone([&] {
-    if (int32_t refused = check_dropped_table(s, sql)) return refused;
+    if (int32_t refused = check_changed_table(s, sql)) return refused;
     const std::vector<Known> tables = known_tables(s), all = all_tables(s);
     const std::vector<HistoryColumns> histories = columns_of_histories(s);
     std::vector<std::vector<KnownColumn>> columns;
