@@ -340,6 +340,36 @@ TEST_F(Connections, WriteNothingIntoAFileThatIsGone) {
   GX_stream_free(stream);
 }
 
+// Who tidies up may not know what the log is for. Nobody works beside those who still have it, and
+// its rows get into the store when they leave.
+TEST_F(Connections, LoseNoRowsWithTheirLog) {
+  GX_ERROR_A error{};
+  const auto run = [&](const std::string& sql) {
+    GX_STREAM* stream = nullptr;
+    EXPECT_EQ(GX_stream_create(handle_, &stream), GXE_SUCCESS);
+    int32_t status = GX_stream_prepare_sql(stream, sql.c_str());
+    if (!status) status = GX_stream_execute(stream);
+    GX_stream_get_ext_error(stream, &error);
+    GX_stream_free(stream);
+    return status;
+  };
+  ASSERT_EQ(run("CREATE TABLE t (name text UNIQUE)"), GXE_SUCCESS);
+  for (const std::string ending : {"-wal", "-shm"}) {
+    const std::string file = path_ + ending, insert = "INSERT INTO t VALUES ('" + ending + "')";
+    ASSERT_EQ(run(insert), GXE_SUCCESS);
+    ASSERT_TRUE(std::filesystem::remove(file));
+    EXPECT_EQ(run("INSERT INTO t VALUES ('lost')"), GXE_DBMS_ERROR);
+    EXPECT_THAT(error.err_msg1, testing::StartsWith(file + " was removed"));
+    const Opened other = open("kob:sqlite:" + path_);
+    EXPECT_EQ(other.status, GXE_DBMS_ERROR);
+    EXPECT_THAT(std::string(other.error.err_msg1) + other.error.err_msg2,
+                testing::HasSubstr("was removed while others have the store open"));
+    GX_connection_free(handle_);
+    SetUp();
+    EXPECT_EQ(run(insert), GXE_DBMS_ERROR) << "the row is gone";
+  }
+}
+
 TEST_F(Connections, ServeThreadsByTheirPolicy) {
   const auto from_another_thread = [&] {
     int32_t status = 0, interval = 0;

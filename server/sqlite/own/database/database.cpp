@@ -10,6 +10,7 @@
 #include <thread>
 #include <utility>
 
+#include "own/database/kept_locks.h"
 #include "own/database/left_log.h"
 #include "own/database/log_place.h"
 #include "own/database/store_files.h"
@@ -43,13 +44,6 @@ std::string unchanging(const std::string& path) {
     }
   }
   return uri + "?immutable=1";
-}
-
-// A file that was removed or replaced still takes rows, which nobody will ever see.
-int has_moved(sqlite3* database) {
-  int has_moved = 0;
-  sqlite3_file_control(database, "main", SQLITE_FCNTL_HAS_MOVED, &has_moved);
-  return has_moved;
 }
 
 // SQLite takes this setting only before its first work in a process, so that a program which uses
@@ -249,7 +243,9 @@ const volatile uint32_t* Database::log_index() const {
   if (!cache_.results.has_log) return log_index_ = nullptr;
   constexpr int kPartSize = 32768;
   volatile void* index = nullptr;
-  if (!log_index_ && !main_file_->pMethods->xShmMap(main_file_, 0, kPartSize, 0, &index))
+  // Before SQLite itself works there, nothing would keep others from removing it.
+  const UsedLog* const log = log_index_ ? nullptr : log_of(main_file_);
+  if (log && log->is_used() && !main_file_->pMethods->xShmMap(main_file_, 0, kPartSize, 0, &index))
     log_index_ = static_cast<volatile uint32_t*>(index);
   return log_index_;
 }
@@ -277,7 +273,7 @@ int Database::begin_commit(void* self) {
     database.before_commit_ = database.log_head();
     database.seen_commits_ = database.before_commit_[2] + has_changed;
   }
-  return has_moved(database.get());
+  return removed_file(database.get()) != nullptr;
 }
 
 // With one commit more than before there was only this one: others have still done what they had.

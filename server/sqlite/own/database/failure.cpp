@@ -97,9 +97,16 @@ bool calls_spatialite(std::string_view message) {
          message == "no such function: RTreeAlign";
 }
 
+// The path is that of the store, if somebody has put the file back meanwhile.
+std::string why_not_committed(sqlite3* database, const std::string& path) {
+  const char* const removed = removed_file(database);
+  const bool is_log = removed && std::string_view(removed) != sqlite3_db_filename(database, "main");
+  return (removed ? removed : path) + " was removed or replaced while it was open, and " +
+         (is_log ? "the store takes no rows until everybody has closed it"
+                 : "takes no rows any more");
+}
+
 std::string reason_of(sqlite3* database, const std::string& path, int code) {
-  if (code == SQLITE_CONSTRAINT_COMMITHOOK)
-    return path + " was removed or replaced while it was open, and takes no rows any more";
   switch (code & 0xff) {
     case SQLITE_ERROR:
       return calls_spatialite(sqlite3_errmsg(database))
@@ -144,6 +151,8 @@ Failure failure_of(sqlite3* database, const std::string& path) {
     failure.message = is_limited(database)
                           ? u"the limit for the size of files is reached"
                           : u"the disk is full. Deleting rows needs room, too: remove other files";
+  } else if (failure.number == SQLITE_CONSTRAINT_COMMITHOOK) {
+    failure.message = from_utf8(why_not_committed(database, path));
   } else {
     const std::string reason = reason_of(database, path, failure.number);
     const auto* text = static_cast<const char16_t*>(sqlite3_errmsg16(database));

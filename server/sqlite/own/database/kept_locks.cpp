@@ -36,10 +36,14 @@ int64_t coarse_milliseconds() {
 // What SQLite calls for one file: its usual functions, but for these.
 class LocksOfFile : public sqlite3_io_methods {
  public:
-  explicit LocksOfFile(sqlite3_file* file)
-      : sqlite3_io_methods(*file->pMethods), usual_(*file->pMethods), file_(file), on_store_(file) {
+  LocksOfFile(sqlite3_file* file, const char* path)
+      : sqlite3_io_methods(*file->pMethods),
+        usual_(*file->pMethods),
+        file_(file),
+        on_store_(file),
+        log_(path) {
+    xLock = lock_store;
     if (on_store_.can_last()) {
-      xLock = [](sqlite3_file* file, int level) { return of(file).on_store_.lock(level); };
       xUnlock = [](sqlite3_file* file, int level) { return of(file).on_store_.unlock(level); };
       xCheckReservedLock = [](sqlite3_file* file, int* is) {
         return of(file).on_store_.is_reserved(is);
@@ -50,6 +54,16 @@ class LocksOfFile : public sqlite3_io_methods {
     xShmUnmap = unmap;
     xClose = close;
   }
+
+  // Null for a file without them.
+  static LocksOfFile* find(sqlite3_file* file) {
+    const sqlite3_io_methods* const methods = file ? file->pMethods : nullptr;
+    const bool is = methods && methods->iVersion >= kHasLocks && methods->xShmLock == lock;
+    return is ? &of(file) : nullptr;
+  }
+
+  UsedLog& log() { return log_; }
+  bool is_log_lost() const { return !log_.has_files() && on_store_.is_somebody_in_log(); }
 
   bool has_kept() const { return kept_.load() != kNone; }
   // On any thread. False when there is none that nobody uses.
@@ -68,6 +82,7 @@ class LocksOfFile : public sqlite3_io_methods {
   static LocksOfFile& of(sqlite3_file* file) {
     return *static_cast<LocksOfFile*>(const_cast<sqlite3_io_methods*>(file->pMethods));
   }
+  static int lock_store(sqlite3_file* file, int level);
   static int map(sqlite3_file* file, int part, int size, int is_made, void volatile** memory);
   static int lock(sqlite3_file* file, int first, int count, int flags);
   static int unmap(sqlite3_file* file, int removes);
@@ -83,6 +98,7 @@ class LocksOfFile : public sqlite3_io_methods {
   const sqlite3_io_methods& usual_;
   sqlite3_file* const file_;
   LocksOnStore on_store_;
+  UsedLog log_;
   // The session takes this back before it asks for any other lock, so that no two threads ever
   // change the locks of one file at once.
   std::atomic<int> kept_{kNone};
@@ -201,9 +217,22 @@ bool LocksOfFile::looks_too_soon(int place, int flags) {
          ++looks_for_writer_ < kLooks;
 }
 
+// Who is alone with the store writes his log there, and removes it.
+int LocksOfFile::lock_store(sqlite3_file* file, int level) {
+  LocksOfFile& self = of(file);
+  if (level == SQLITE_LOCK_EXCLUSIVE && self.log_.is_replaced()) return SQLITE_BUSY;
+  return self.on_store_.can_last() ? self.on_store_.lock(level) : self.usual_.xLock(file, level);
+}
+
 int LocksOfFile::map(sqlite3_file* file, int part, int size, int is_made, void volatile** memory) {
+  LocksOfFile& self = of(file);
   const GivesLastingLocks here;
-  return of(file).usual_.xShmMap(file, part, size, is_made, memory);
+  const int result = self.usual_.xShmMap(file, part, size, is_made, memory);
+  if (result == SQLITE_OK && !self.log_.is_used()) {
+    self.log_.note_index();
+    if (self.log_.is_used()) self.on_store_.enter_log();
+  }
+  return result;
 }
 
 int LocksOfFile::lock(sqlite3_file* file, int first, int count, int flags) {
@@ -227,6 +256,8 @@ int LocksOfFile::lock(sqlite3_file* file, int first, int count, int flags) {
 int LocksOfFile::unmap(sqlite3_file* file, int removes) {
   LocksOfFile& self = of(file);
   if (const int kept = self.take_kept()) self.unlock(kept);
+  self.log_.forget();
+  self.on_store_.leave_log();
   return self.usual_.xShmUnmap(file, removes);
 }
 
@@ -244,14 +275,23 @@ void prepare_keeping_locks() {
   Watch::only();
 }
 
-void keep_locks(sqlite3_file* file) {
+void keep_locks(sqlite3_file* file, const char* path) {
   if (!file->pMethods || file->pMethods->iVersion < kHasLocks) return;
   try {
-    auto locks = std::make_unique<LocksOfFile>(file);
+    auto locks = std::make_unique<LocksOfFile>(file, path);
     Watch::only().add(locks.get());
     file->pMethods = locks.release();
   } catch (const std::bad_alloc&) {
   }
+}
+
+bool is_log_lost(sqlite3_file* store) {
+  const LocksOfFile* const locks = LocksOfFile::find(store);
+  return locks && locks->is_log_lost();
+}
+UsedLog* log_of(sqlite3_file* store) {
+  LocksOfFile* const locks = LocksOfFile::find(store);
+  return locks ? &locks->log() : nullptr;
 }
 
 }  // namespace kob::store

@@ -9,11 +9,19 @@
 
 #include <sqlite3.h>
 
+#include "own/database/used_log.h"
+
 namespace kob::store {
 
-// For a store that SQLite has just opened by its usual ways. Its locks last, too (lasting_locks.h).
-// Without memory all stays as it is.
-void keep_locks(sqlite3_file* file);
+// For a store that SQLite has just opened by its usual ways, with a path that stays until it is
+// closed. Its locks last, too (lasting_locks.h). Without memory all stays as it is.
+void keep_locks(sqlite3_file* file, const char* path);
+
+// The log in which SQLite works there, or null for any other file.
+UsedLog* log_of(sqlite3_file* store);
+// Was it removed while others use it? Before SQLite makes a new one.
+bool is_log_lost(sqlite3_file* store);
+
 // Names the lock for this to forks (at_fork.h), if that is still to be done.
 void prepare_keeping_locks();
 

@@ -97,6 +97,7 @@ void* map(void* place, size_t size, int rights, int flags, int file, off_t from)
 // https://sqlite.org/src/file/src/os.h
 constexpr off_t kPending = 0x40000000, kReserved = kPending + 1, kShared = kPending + 2;
 constexpr off_t kSizeOfShared = 510, kAll = 2 + kSizeOfShared;
+constexpr off_t kInLog = off_t{1} << 41;  // ours
 
 struct flock lock_of(short type, off_t first, off_t size) {
   struct flock lock {};
@@ -200,6 +201,16 @@ int LocksOnStore::unlock(int level) {
 int LocksOnStore::is_reserved(int* is) const {
   *is = level_ > SQLITE_LOCK_SHARED || is_taken(kReserved);
   return SQLITE_OK;
+}
+
+void LocksOnStore::enter_log() {
+  if (can_last()) set(F_RDLCK, kInLog, 1);
+}
+void LocksOnStore::leave_log() {
+  if (can_last()) set(F_UNLCK, kInLog, 1);
+}
+bool LocksOnStore::is_somebody_in_log() const {
+  return can_last() && is_taken(kInLog);
 }
 
 }  // namespace kob::store

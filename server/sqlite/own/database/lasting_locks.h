@@ -44,6 +44,12 @@ class LocksOnStore {
   int unlock(int level);
   int is_reserved(int* is) const;
 
+  // --- The log ---
+  // Who works in a log says so by a lock that only this library knows.
+  void enter_log();
+  void leave_log();
+  bool is_somebody_in_log() const;
+
  private:
   int set(short type, off_t first, off_t size) const;
   bool is_taken(off_t place) const;

@@ -20,7 +20,7 @@
 namespace kob::store {
 namespace {
 
-constexpr int kIsNoJournal = EBADMSG, kIsLeft = ENOTEMPTY;
+constexpr int kIsNoJournal = EBADMSG, kIsLeft = ENOTEMPTY, kIsLost = ESTALE;
 
 sqlite3_vfs* usual() {
   static sqlite3_vfs* const files = sqlite3_vfs_find(nullptr);
@@ -46,6 +46,7 @@ int why_refused(const char* name, int flags) {
   if (flags & SQLITE_OPEN_MAIN_DB && !std::string_view(name).ends_with("-locks") &&
       left_without_store(name))
     return kIsLeft;
+  if (flags & SQLITE_OPEN_WAL && is_log_lost(sqlite3_database_file_object(name))) return kIsLost;
   constexpr int kBeside = SQLITE_OPEN_MAIN_JOURNAL | SQLITE_OPEN_SUPER_JOURNAL | SQLITE_OPEN_WAL;
   const bool is_free = flags & SQLITE_OPEN_MAIN_DB ? is_free_beside(std::string(name) + "-shm")
                        : flags & kBeside           ? is_free_beside(name)
@@ -65,9 +66,12 @@ int try_to_open(const char* name, sqlite3_file* file, int flags, int* opened) {
   const bool is_store = name && flags & SQLITE_OPEN_MAIN_DB;
   const bool can_have_log = !is_store || why_no_log(name).empty();
   const int result = usual()->xOpen(usual(), name, file, flags, opened);
-  if (result != SQLITE_OK || !is_store) return result;
+  if (result != SQLITE_OK) return result;
+  if (flags & SQLITE_OPEN_WAL)
+    if (UsedLog* const log = log_of(sqlite3_database_file_object(name))) log->note_log();
+  if (!is_store) return SQLITE_OK;
   if (can_have_log) {
-    keep_locks(file);
+    keep_locks(file, name);
   } else if (!keep_from_log(file)) {
     file->pMethods->xClose(file);
     file->pMethods = nullptr;
@@ -114,6 +118,16 @@ const char* store_files() {
   return name;
 }
 
+const char* removed_file(sqlite3* database) {
+  int has_moved = 0;
+  sqlite3_file_control(database, "main", SQLITE_FCNTL_HAS_MOVED, &has_moved);
+  if (has_moved) return sqlite3_db_filename(database, "main");
+  sqlite3_file* store = nullptr;
+  sqlite3_file_control(database, "main", SQLITE_FCNTL_FILE_POINTER, &store);
+  const UsedLog* const log = log_of(store);
+  return log ? log->removed() : nullptr;
+}
+
 std::string why_not_opened(const std::string& store, int reason) {
   if (reason == kIsNoJournal)
     return store + "-journal would have a file deleted that is no journal";
@@ -124,6 +138,10 @@ std::string why_not_opened(const std::string& store, int reason) {
            left +
            " behind it, unless rows were written there since: it would take their place; remove it "
            "when nobody needs the rows";
+  if (reason == kIsLost)
+    return store + "-wal or " + store +
+           "-shm was removed while others have the store open. What they have written comes back "
+           "when all of them have closed it";
   for (const char* ending : {"-journal", "-wal", "-shm"})
     if (const std::string path = store + ending; reason == ELOOP && !is_free_beside(path))
       return path + " is a link, has another name, too, or is no file";

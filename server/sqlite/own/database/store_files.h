@@ -6,6 +6,8 @@
 #ifndef KOB_SERVER_SQLITE_OWN_DATABASE_STORE_FILES_H_
 #define KOB_SERVER_SQLITE_OWN_DATABASE_STORE_FILES_H_
 
+#include <sqlite3.h>
+
 #include <cstdint>
 #include <string>
 
@@ -18,6 +20,10 @@ const char* store_files();
 // What CURRENT_TIMESTAMP and 'now' are for whoever is at work on this thread, as a Julian day in
 // milliseconds; 0 for the clock. SQLite asks the clock with each row.
 void tell_time_by(int64_t (*moment)());
+
+// The path of one that was removed or replaced while the store was open, or null: what is written
+// then nobody will ever see.
+const char* removed_file(sqlite3* database);
 
 // What of these files has kept a store from being opened, by the system's number for it. Empty when
 // it was something else.

@@ -1,0 +1,46 @@
+// Whether the log in which a session works is still the one that others find.
+//
+// Somebody who tidies up may remove `STORE-wal` or `STORE-shm` while people work. SQLite goes on
+// with what it has open: rows would be written where nobody ever finds them, while others begin a
+// log of their own.
+#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_USED_LOG_H_
+#define KOB_SERVER_SQLITE_OWN_DATABASE_USED_LOG_H_
+
+#include <sys/types.h>
+
+#include <string>
+
+namespace kob::store {
+
+class UsedLog {
+ public:
+  explicit UsedLog(const std::string& store) : log_{store + "-wal"}, index_{store + "-shm"} {}
+
+  // When SQLite has just opened the log, and then its index; and when it has closed them.
+  void note_log() { log_.note(); }
+  void note_index();
+  void forget();
+  bool is_used() const { return index_.inode != 0; }
+
+  // The path of the one that was removed or replaced. Null when both are there.
+  const char* removed() const;
+  // Has somebody begun another log since?
+  bool is_replaced() const;
+  bool has_files() const;
+
+ private:
+  struct File {
+    std::string path;
+    dev_t device = 0;
+    ino_t inode = 0;  // 0: it isn't in use
+
+    void note();
+    enum State { kGone, kReplaced, kThere };
+    State state() const;
+  };
+  File log_, index_;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_USED_LOG_H_
