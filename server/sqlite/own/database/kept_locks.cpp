@@ -226,7 +226,7 @@ int LocksOfFile::lock_store(sqlite3_file* file, int level) {
 
 int LocksOfFile::map(sqlite3_file* file, int part, int size, int is_made, void volatile** memory) {
   LocksOfFile& self = of(file);
-  const GivesLastingLocks here;
+  const GivesLastingLocks here(self.on_store_.can_last());
   const int result = self.usual_.xShmMap(file, part, size, is_made, memory);
   if (result == SQLITE_OK && !self.log_.is_used()) {
     self.log_.note_index();

@@ -129,8 +129,8 @@ void prepare_lasting_locks(sqlite3_vfs* files) {
   replace("fcntl", control);
 }
 
-GivesLastingLocks::GivesLastingLocks() {
-  last_given = -1;
+GivesLastingLocks::GivesLastingLocks(bool can_last) {
+  if (can_last) last_given = -1;
 }
 GivesLastingLocks::~GivesLastingLocks() {
   last_given = kNobody;
@@ -141,9 +141,13 @@ int GivesLastingLocks::file() const {
 
 // SQLite tells nobody its descriptor, but asks the system with it.
 LocksOnStore::LocksOnStore(sqlite3_file* file) {
-  const GivesLastingLocks here;
+  const GivesLastingLocks here(true);
   int is_reserved = 0;
-  if (file->pMethods->xCheckReservedLock(file, &is_reserved) == SQLITE_OK) file_ = here.file();
+  const int result = file->pMethods->xCheckReservedLock(file, &is_reserved);
+  if (result == SQLITE_OK)
+    file_ = here.file();
+  else
+    forget(here.file());
 }
 // SQLite keeps a descriptor for later while somebody else in the process has locks of the usual
 // kind.

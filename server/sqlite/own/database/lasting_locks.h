@@ -18,10 +18,11 @@ namespace kob::store {
 // Before any file is opened by these. Where SQLite can't be changed so, all stays as it is.
 void prepare_lasting_locks(sqlite3_vfs* files);
 
-// While it lives, the files that SQLite locks for the first time on this thread get lasting locks.
+// While it lives, the files that SQLite locks for the first time on this thread get lasting locks,
+// if they `can_last`.
 class GivesLastingLocks {
  public:
-  GivesLastingLocks();
+  explicit GivesLastingLocks(bool can_last);
   ~GivesLastingLocks();
   GivesLastingLocks(const GivesLastingLocks&) = delete;
   // The descriptor of the last one, or -1.
@@ -36,7 +37,7 @@ class LocksOnStore {
   explicit LocksOnStore(sqlite3_file* file);
   ~LocksOnStore();
   LocksOnStore(const LocksOnStore&) = delete;
-  // Else SQLite's own are to be used.
+  // Not every system has them. Then SQLite's own are to be used.
   bool can_last() const { return file_ >= 0; }
 
   // As sqlite3_io_methods have them (https://sqlite.org/lockingv3.html).
