@@ -7,7 +7,7 @@
 
 #include "own/layers/layer_index.h"
 #include "own/session/foreign_changes.h"
-#include "own/sql/dates_in_sql.h"
+#include "own/sql/known_tables.h"
 #include "server/store/session/more_tables.h"
 
 namespace kob::store {

@@ -5,7 +5,7 @@
 
 #include "own/database/columns.h"
 #include "own/database/numbers_in_sql.h"
-#include "own/sql/dates_in_sql.h"
+#include "own/sql/known_tables.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"

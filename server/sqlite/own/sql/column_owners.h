@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "own/sql/dates_in_sql.h"
+#include "own/sql/known_tables.h"
 #include "own/sql/sql_tree.h"
 #include "own/sql/worded_text.h"
 

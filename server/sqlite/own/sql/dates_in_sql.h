@@ -19,28 +19,23 @@
 #ifndef KOB_SERVER_SQLITE_OWN_SQL_DATES_IN_SQL_H_
 #define KOB_SERVER_SQLITE_OWN_SQL_DATES_IN_SQL_H_
 
-#include <memory>
+#include <string_view>
+#include <vector>
 
 #include "own/database/statement.h"
 
 namespace kob::store {
 
 class Session;
-struct TablesWithDates;
+class WordedText;
 
-// While one of them lives, statements are prepared as they stand.
-class AsItStands {
- public:
-  explicit AsItStands(Session& s);
-  ~AsItStands();
-  AsItStands(const AsItStands&) = delete;
+// The tables with dates or UUIDs that a statement reads and writes. `text`: as SQLite has read it.
+std::vector<FoundTable> tables_with_dates(Session& s, const Prepared& statement,
+                                          const WordedText& text);
+// Does it make dates by itself, which need no table? Or UUIDs, of which SQLite would make numbers.
+bool makes_dates(std::string_view sql);
 
- private:
-  const std::shared_ptr<TablesWithDates> dates_;
-};
-
-// For a statement that SQLite has understood as it stands.
-Wording wording_of(Session& s, const Prepared& statement);
+Wording with_dates(Session& s, const WordedText& text, const std::vector<FoundTable>& tables);
 
 }  // namespace kob::store
 

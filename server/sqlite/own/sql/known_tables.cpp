@@ -82,6 +82,13 @@ std::shared_ptr<const Columns> ask_for_dates(Session& s, const FoundTable& table
 
 }  // namespace
 
+AsItStands::AsItStands(Session& s) : dates_(s.dates) {
+  ++dates_->num_at_work;
+}
+AsItStands::~AsItStands() {
+  --dates_->num_at_work;
+}
+
 bool holds_uuids(int32_t type, std::string_view declaration) {
   return type == GX_UUID_TYPE && !is_same_word(declaration, "uuid");
 }

@@ -52,6 +52,18 @@ struct TablesWithDates {
   bool is_clients = false;                  // what is prepared now is a client's own text
 };
 
+// While one of them lives, statements are prepared as they stand: the server asks for what it wants
+// to know of a client's.
+class AsItStands {
+ public:
+  explicit AsItStands(Session& s);
+  ~AsItStands();
+  AsItStands(const AsItStands&) = delete;
+
+ private:
+  const std::shared_ptr<TablesWithDates> dates_;
+};
+
 // Columns that are declared as "uuid" alone hold texts as they come (own/database/columns.cpp).
 bool holds_uuids(int32_t type, std::string_view declaration);
 

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "own/database/columns.h"
-#include "own/sql/dates_in_sql.h"
+#include "own/sql/known_tables.h"
 #include "own/sql/expression_types.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/view_expressions.h"

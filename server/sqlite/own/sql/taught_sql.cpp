@@ -1,36 +1,114 @@
 #include "own/sql/taught_sql.h"
 
+#include <algorithm>
 #include <functional>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
 
 #include "own/database/dates.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
 #include "own/sql/dates_in_sql.h"
+#include "own/sql/former_rows.h"
+#include "own/sql/fractions.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/lost_conditions.h"
 #include "own/sql/meant_names.h"
 #include "own/sql/named_columns.h"
+#include "own/sql/numbers_beside_texts.h"
+#include "own/sql/plain_statements.h"
 #include "own/sql/returned_types.h"
+#include "own/sql/shapes_in_sql.h"
 #include "own/sql/standard_forms.h"
+#include "own/sql/worded_definitions.h"
 #include "own/sql/worded_text.h"
+#include "own/streams/client_statements.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
 
 namespace {
 
-bool is_clients(const Session& s) {
-  return s.dates && s.dates->is_clients && !s.dates->num_at_work;
+// --- What a text says ---------------------------------------------------------------------------
+
+// SQLite gets the text in the words of its own, with names that mean what they do in the standard.
+Wording word_text(Session& s, std::string_view sql, bool is_refused) {
+  WordedText text(sql);
+  if (is_refused || may_be_misread(sql)) {
+    Wording wording = without_standard_forms(sql);
+    if (wording.refused) return wording;
+    text.take(std::move(wording.sql));
+  }
+  if (!s.dates->is_clients || s.dates->num_at_work) return text.wording();
+  text.take(with_meant_tables(s, text));
+  Wording wording = with_meant_columns(s, text);
+  if (wording.refused) return wording;
+  text.take(std::move(wording.sql));
+  // Others have asked SQLite something since it complained: so it does that again.
+  if (is_refused && text.sql().data() == sql.data()) text.take(std::string(sql));
+  text.take(with_joined_columns(s, text));
+  return text.wording();
 }
 
-// For faults of SQLite that concern no other step.
-void avoid_faults(Session& s, const Prepared& statement, Wording* wording) {
-  const std::string_view given =
-      wording->sql.empty() ? std::string_view(statement.sqlites_sql()) : wording->sql;
-  WordedText text(given);
+// --- What a statement does ----------------------------------------------------------------------
+
+// The server's questions about its own tables mean what they say, and come with each command.
+bool asks_about_servers(const Session& s, const Prepared& statement) {
+  return !s.dates->is_clients && !statement.tables.empty() &&
+         std::ranges::all_of(statement.tables,
+                             [](const FoundTable& table) { return is_servers(table.name); });
+}
+
+// SQLite has understood it, and tells which tables it reads and writes.
+Wording word_statement(Session& s, const Prepared& statement) {
+  const std::string_view sql = statement.sqlites_sql();
+  const bool is_clients = s.dates->is_clients;
+  // The server's tables are written as they are, but for what a client's clause sets
+  // (run_clause()).
+  const bool is_clause = is_clients && !sqlite3_bind_parameter_count(statement.handle);
+  const bool writes =
+      !statement.writes.empty() && (is_clause || !is_servers(statement.writes.front()));
+  const bool is_gated = writes && is_clients && !statement.changes_everything;
+  if (is_gated)
+    if (std::optional<Wording> plain = word_plain_statement(s, sql)) return std::move(*plain);
+
+  WordedText text(sql);
+  const std::vector<FoundTable> tables = tables_with_dates(s, statement, text);
+  if (writes) text.take(by_former_rows(s, text));
+  if (is_gated) text.take(with_named_values(s, text));
+  if (!asks_about_servers(s, statement)) {
+    text.take(with_compared_columns(s, text));
+    text.take(with_fractions(s, text, statement));
+    text.take(with_numbers_beside_texts(s, text));
+  }
+  Wording wording;
+  if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
+  if (wording.refused) return wording;
+  if (!tables.empty() || is_gated || (wording.sql.empty() && makes_dates(sql)))
+    wording = with_dates(s, text, tables);
+  if (wording.refused || !is_clients) return text.wording(std::move(wording));
+  text.take(std::exchange(wording.sql, {}));
+  // Faults of SQLite that concern no other step.
   text.take(with_kept_conditions(text));
   if (!statement.writes.empty()) text.take(with_returned_types(s, text));
-  if (text.sql().data() != given.data()) wording->sql = std::string(text.sql());
+  return text.wording(std::move(wording));
+}
+
+Wording word_prepared(Session& s, const Prepared& statement) {
+  Wording wording;
+  if (statement.is_transaction) return wording;
+  if (s.dates->num_at_work) {
+    wording.is_for_once = std::ranges::any_of(statement.reads, [](const std::string& table) {
+      return !is_sqlites(table) && !is_servers(table);
+    });
+    return wording;
+  }
+  const AsItStands questions(s);
+  forget_old_tables(s, statement);
+  wording.refused = refuse_moved_shapes(s, statement);
+  return wording.refused ? wording : word_statement(s, statement);
 }
 
 // Whoever doesn't know the tables and types of a statement can't tell what it means.
@@ -42,34 +120,20 @@ Wording unless_failed(Session& s, const std::function<Wording()>& word) {
   return wording;
 }
 
-Wording wording_of_statement(Session& s, const Prepared& statement) {
-  Wording wording = wording_of(s, statement);
-  if (!wording.refused && is_clients(s)) avoid_faults(s, statement, &wording);
-  return wording;
-}
-
-// SQLite gets the text in the words of its own, with names that mean what they do in the standard.
-Wording wording_of_text(Session& s, std::string_view sql, bool is_refused) {
-  Wording wording;
-  if (is_refused || may_be_misread(sql)) wording = without_standard_forms(sql);
-  if (!is_clients(s) || wording.refused) return wording;
-  WordedText text(sql);
-  text.take(std::move(wording.sql));
-  text.take(with_meant_tables(s, text));
-  wording = with_meant_columns(s, text);
-  if (wording.refused) return wording;
-  text.take(std::move(wording.sql));
-  // Others have asked SQLite something since it complained: so it does that again.
-  if (is_refused && text.sql().data() == sql.data()) text.take(std::string(sql));
-  text.take(with_joined_columns(s, text));
-  wording.sql.clear();
-  text.complete(&wording);
-  return wording;
-}
-
 }  // namespace
 
+Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes&) {
+  struct ByClient {
+    explicit ByClient(bool* is) : is_clients(is) { *is_clients = true; }
+    ~ByClient() { *is_clients = false; }
+    bool* const is_clients;
+  };
+  const ByClient by_client(&s.dates->is_clients);
+  return s.database.prepare(sql);
+}
+
 void teach_sql(Session& s) {
+  s.dates = std::make_shared<TablesWithDates>();
   add_date_functions(s.database.get());
   add_form_functions(s.database.get());
   add_number_functions(s.database.get());
@@ -77,11 +141,11 @@ void teach_sql(Session& s) {
   s.database.word_statements(
       {.of_text =
            [&s](std::string_view sql, bool is_refused) {
-             return unless_failed(s, [&] { return wording_of_text(s, sql, is_refused); });
+             return unless_failed(s, [&] { return word_text(s, sql, is_refused); });
            },
        .of_statement =
            [&s](const Prepared& statement) {
-             return unless_failed(s, [&] { return wording_of_statement(s, statement); });
+             return unless_failed(s, [&] { return word_prepared(s, statement); });
            }});
 }
 

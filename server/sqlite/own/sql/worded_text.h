@@ -40,9 +40,10 @@ class WordedText {
     tree_ = nullptr;
     own_ = std::move(sql);
   }
-  // For a wording that was made of it.
-  void complete(Wording* wording) {
-    if (wording->sql.empty()) wording->sql = std::move(own_);
+  // All that has come of it, with what the last step gives.
+  Wording wording(Wording last = {}) {
+    if (last.sql.empty()) last.sql = std::move(own_);
+    return last;
   }
 
  private:
