@@ -22,8 +22,10 @@ struct NumberTypes;
 struct ReplacedTable;
 struct RowIdColumn;
 struct TablesWithDates;
+struct ToldColumn;
 struct VersionedTable;
 struct ViewExpression;
+using ToldColumns = std::vector<ToldColumn>;
 
 // What replaced_rows.h knows of the tables of a schema.
 struct ReplaceableTables {
@@ -85,6 +87,8 @@ struct Kept {
   int64_t views_schema = -1;
   bool lacks_marks = false;  // there may be work for mark_tables() (foreign_changes.h)
   std::shared_ptr<TablesWithDates> dates;
+  // What SQLite tells of the columns that a question gives (expression_types.h).
+  Remembered<std::shared_ptr<const ToldColumns>> told_columns;
   std::vector<LeftImage>* left_images = nullptr;  // while a statement runs that may exchange some
   // How far sequences were drawn from, by their ids, for a store that lies in memory (sequences.h).
   std::unordered_map<int64_t, int64_t> given_numbers;

@@ -14,7 +14,6 @@
 #include "own/database/numbers_in_sql.h"
 #include "own/database/searched_table.h"
 #include "own/sql/column_owners.h"
-#include "own/sql/dates_in_sql.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
@@ -775,6 +774,28 @@ bool add_stand_ins(sqlite3* database, std::string_view complaint) {
 
 // --- Columns ------------------------------------------------------------------------------------
 
+// What SQLite tells of one that a question gives.
+struct ToldColumn {
+  std::string name;
+  Origin origin;
+  std::optional<std::string> declaration;
+};
+
+// Null where it doesn't find all of the names. Statements ask for the same again and again, and so
+// do the steps that give one other words.
+static std::shared_ptr<const ToldColumns> ask(Session& s, const std::string& question) {
+  return s.told_columns.get(s, from_utf8(question), [&]() -> std::shared_ptr<const ToldColumns> {
+    const Statement columns = s.database.prepare(question);
+    if (!columns.ok()) return nullptr;
+    ToldColumns told;
+    for (int i = 0; i < columns.num_columns(); ++i) {
+      told.push_back({to_utf8(columns.column_name(i)), columns.origin(i), std::nullopt});
+      if (const char* type = columns.declaration(i)) told.back().declaration = type;
+    }
+    return std::make_shared<const ToldColumns>(std::move(told));
+  });
+}
+
 struct ExpressionTypes::Known {
   struct Column {
     std::string name;
@@ -797,20 +818,13 @@ struct ExpressionTypes::Known {
   void know_recursive(const SqlQuery& query);
   void learn(const SqlSelect& select, std::vector<std::string_view> names);
   void learn_all(const SqlSelect& select);
-  bool ask(const SqlSelect& select, const std::vector<std::string_view>& names);
+  bool find(const SqlSelect& select, const std::vector<std::string_view>& names);
   std::string declaration(const SqlExpression& name);
   bool holds_anything(const SqlExpression& name);
   DeclaredType of_column(const SqlSelect& select, const SqlTable& table, std::string_view name);
   DeclaredType of_shared(const SqlSelect& select, std::string_view name);
   Columns all_of(const SqlSelect& select, std::string_view star);
-  // What SQLite tells of a column.
-  struct Told {
-    Origin origin;
-    std::optional<std::string> declaration;
-    Told() = default;
-    Told(const Statement& question, int column);
-  };
-  DeclaredType told_type(const Told& column);
+  DeclaredType told_type(const ToldColumn& column);
   std::string question(const SqlQuery& query, const std::string& from,
                        std::vector<std::string> columns);
   const std::string& from(const SqlSelect& select);
@@ -824,7 +838,7 @@ struct ExpressionTypes::Known {
   const SqlStatement& statement;
   const std::vector<DeclaredType> markers;
   struct Name {
-    Told told;
+    ToldColumn told;
     std::optional<DeclaredType> type;  // once it is wanted
   };
   std::map<std::pair<const SqlSelect*, std::string_view>, Name> names;
@@ -1032,7 +1046,7 @@ void ExpressionTypes::Known::learn_all(const SqlSelect& select) {
   for (const SqlSelect::Item& item : select.items) add_names(item.value, select, &all);
   for (const auto* terms : {&select.conditions, &select.groups})
     for (const SqlExpression& term : *terms) add_names(term, select, &all);
-  if (all.size() > 1) ask(select, {all.begin(), all.end()});
+  if (all.size() > 1) find(select, {all.begin(), all.end()});
 }
 
 void ExpressionTypes::Known::learn(const SqlSelect& select, std::vector<std::string_view> wanted) {
@@ -1043,9 +1057,9 @@ void ExpressionTypes::Known::learn(const SqlSelect& select, std::vector<std::str
   std::erase_if(wanted, is_known);
   if (wanted.empty()) return;
   for (const std::string_view name : wanted) names[{&select, name}].type = kNothing;
-  if (ask(select, wanted)) return;
+  if (find(select, wanted)) return;
   for (const std::string_view name : wanted) {
-    if (wanted.size() > 1 && ask(select, {name})) continue;
+    if (wanted.size() > 1 && find(select, {name})) continue;
     // SQLite also takes the name of what is selected.
     const auto item = std::ranges::find_if(select.items, [&](const SqlSelect::Item& one) {
       return !one.name.empty() &&
@@ -1068,15 +1082,14 @@ static std::string asked_name(const SqlSelect& select, std::string_view name) {
   return select.tables[0].owner().append(column_in(name));
 }
 
-bool ExpressionTypes::Known::ask(const SqlSelect& select,
-                                 const std::vector<std::string_view>& wanted) {
+bool ExpressionTypes::Known::find(const SqlSelect& select,
+                                  const std::vector<std::string_view>& wanted) {
   std::vector<std::string> asked;
   for (const std::string_view name : wanted) asked.push_back(asked_name(select, name));
-  const Statement columns =
-      s.database.prepare(question(*select.query, from(select), std::move(asked)));
-  if (!columns.ok()) return false;
+  const auto told = ask(s, question(*select.query, from(select), std::move(asked)));
+  if (!told) return false;
   for (size_t i = 0; i < wanted.size(); ++i)
-    names[{&select, wanted[i]}] = {Told(columns, static_cast<int>(i)), std::nullopt};
+    names[{&select, wanted[i]}] = {(*told)[i], std::nullopt};
   return true;
 }
 
@@ -1104,23 +1117,23 @@ std::string ExpressionTypes::Known::question(const SqlQuery& query, const std::s
 std::string ExpressionTypes::Known::declaration(const SqlExpression& name) {
   if (name.kind != Kind::kName || !name.scope) return {};
   learn(*name.scope, {name.word});
-  const Told& column = names[{name.scope, name.word}].told;
+  const ToldColumn& column = names[{name.scope, name.word}].told;
   return column.origin.table == kStandIns ? "" : column.declaration.value_or("");
 }
 
 bool ExpressionTypes::Known::holds_anything(const SqlExpression& name) {
   if (name.kind != Kind::kName || !name.scope) return false;
   learn(*name.scope, {name.word});
-  const Told& column = names[{name.scope, name.word}].told;
+  const ToldColumn& column = names[{name.scope, name.word}].told;
   return column.origin && column.origin.table != kStandIns &&
          column.declaration.value_or("").empty();
 }
 
 DeclaredType ExpressionTypes::Known::of_column(const SqlSelect& select, const SqlTable& table,
                                                std::string_view name) {
-  const Statement column = s.database.prepare(
-      question(*select.query, from(select), {table.owner() + std::string(name)}));
-  return column.ok() ? told_type(Told(column, 0)) : kNothing;
+  const auto told =
+      ask(s, question(*select.query, from(select), {table.owner() + std::string(name)}));
+  return told ? told_type(told->front()) : kNothing;
 }
 
 // A column that a FULL JOIN has from either side: SQLite computes it.
@@ -1133,25 +1146,21 @@ DeclaredType ExpressionTypes::Known::of_shared(const SqlSelect& select, std::str
 }
 
 auto ExpressionTypes::Known::all_of(const SqlSelect& select, std::string_view star) -> Columns {
-  const Statement all = s.database.prepare(with_named(
-      *select.query, std::string(select.query->with) + kAsk + std::string(star) + from(select)));
+  const auto told = ask(s, with_named(*select.query, std::string(select.query->with) + kAsk +
+                                                         std::string(star) + from(select)));
   Columns columns;
-  for (int i = 0; all.ok() && i < all.num_columns(); ++i) {
-    const DeclaredType type = told_type(Told(all, i));
-    columns.push_back({to_utf8(all.column_name(i)),
-                       type.kob_type ? type : of_shared(select, quoted(all.column_name(i))),
+  if (!told) return columns;
+  for (const ToldColumn& column : *told) {
+    const DeclaredType type = told_type(column);
+    columns.push_back({column.name,
+                       type.kob_type ? type : of_shared(select, quoted(from_utf8(column.name))),
                        nullptr});
   }
   return columns;
 }
 
-ExpressionTypes::Known::Told::Told(const Statement& question, int column)
-    : origin(question.origin(column)) {
-  if (const char* type = question.declaration(column)) declaration = type;
-}
-
-DeclaredType ExpressionTypes::Known::told_type(const Told& column) {
-  const auto& [origin, declaration] = column;
+DeclaredType ExpressionTypes::Known::told_type(const ToldColumn& column) {
+  const auto& [_, origin, declaration] = column;
   if (origin.table == kStandIns) {
     size_t place = 0;
     const std::string name = to_utf8(origin.column);

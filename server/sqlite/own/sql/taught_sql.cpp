@@ -54,11 +54,13 @@ Wording word_text(Session& s, std::string_view sql, bool is_refused) {
 
 // --- What a statement does ----------------------------------------------------------------------
 
-// The server's questions about its own tables mean what they say, and come with each command.
-bool asks_about_servers(const Session& s, const Prepared& statement) {
+// The server's questions about its own tables and SQLite's mean what they say, and come with each
+// command.
+bool is_own_question(const Session& s, const Prepared& statement) {
   return !s.dates->is_clients && !statement.tables.empty() &&
-         std::ranges::all_of(statement.tables,
-                             [](const FoundTable& table) { return is_servers(table.name); });
+         std::ranges::all_of(statement.tables, [](const FoundTable& table) {
+           return is_servers(table.name) || is_sqlites(table.name);
+         });
 }
 
 // SQLite has understood it, and tells which tables it reads and writes.
@@ -78,7 +80,7 @@ Wording word_statement(Session& s, const Prepared& statement) {
   const std::vector<FoundTable> tables = tables_with_dates(s, statement, text);
   if (writes) text.take(by_former_rows(s, text));
   if (is_gated) text.take(with_named_values(s, text));
-  if (!asks_about_servers(s, statement)) {
+  if (!is_own_question(s, statement)) {
     text.take(with_compared_columns(s, text));
     text.take(with_fractions(s, text, statement));
     text.take(with_numbers_beside_texts(s, text));
