@@ -79,13 +79,12 @@ bool DatedStatement::has_blanks(const SqlExpression& e) {
 // "DELETE FROM c WHERE k IN (SELECT t FROM x)", where k is a char(6): SQLite compares all that it
 // meets without the blanks at its end, and would take 'ab' for the 'ab ' of a text, too.
 void DatedStatement::compare_blanks(const SqlExpression& e) {
-  constexpr std::string_view kComparisons[] = {"=", "<>", "<", "<=", ">", ">=", "IS", "IN"};
   const auto is_char = [this](const SqlExpression& part) {
     return part.kind == Kind::kName && is_padded(types_.declaration(part));
   };
   const auto has_own_order = [](const SqlExpression& part) { return part.is("COLLATE"); };
-  if (std::ranges::none_of(kComparisons, [&](auto sign) { return e.is(sign); }) ||
-      std::ranges::none_of(e.parts, is_char) || std::ranges::any_of(e.parts, has_own_order))
+  if (!is_comparison(e) || std::ranges::none_of(e.parts, is_char) ||
+      std::ranges::any_of(e.parts, has_own_order))
     return;
   if (std::ranges::any_of(e.parts, [this](const auto& part) { return has_blanks(part); }))
     surround(e.parts[0].text, "(", ") COLLATE BINARY");

@@ -5,8 +5,8 @@
 
 #include "own/database/columns.h"
 #include "own/database/numbers_in_sql.h"
-#include "own/sql/known_tables.h"
 #include "own/sql/expression_types.h"
+#include "own/sql/known_tables.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
@@ -113,14 +113,14 @@ class CheckedCasts {
       else if (needs_look(e))
         look_at(e);
     });
-    for (const SqlQuery* query : queries_of(statement_)) edits_.keep_names(*query);
-    return edits_.empty() ? "" : edits_.text();
+    edits_.keep_names(statement_);
+    return edits_.changed_text();
   }
 
  private:
   bool needs_look(const SqlExpression& cast) {
     const SqlExpression& value = cast.parts[0];
-    const bool is_part = value.kind == Kind::kFunction && is_same_word(value.word, "extract");
+    const bool is_part = value.calls("extract");
     if (value.kind == Kind::kConstant || is_part) return false;
     const bool is_date = date_of_cast(cast).kob_type != 0;
     if (value.kind == Kind::kText && is_date) return false;  // which is looked at once

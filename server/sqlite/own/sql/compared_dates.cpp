@@ -121,8 +121,7 @@ void DatedStatement::look_at(const SqlExpression& e) {
 }
 
 void DatedStatement::look_at_comparison(const SqlExpression& e) {
-  constexpr std::string_view kComparisons[] = {"=", "<>", "<", "<=", ">", ">=", "IS", "IN"};
-  if (std::ranges::find(kComparisons, e.word) != std::end(kComparisons)) {
+  if (is_comparison(e)) {
     narrow(e);
     narrow_day(e);
     find_by_letters(e);
@@ -340,8 +339,8 @@ void DatedStatement::refuse_difference(const SqlExpression& e) {
 
 // Of "strftime('%Y', seen)" and its like that is `seen`; null for what has none.
 static const SqlExpression* date_with_parts(const SqlExpression& e) {
-  if (e.kind == Kind::kFunction && is_same_word(e.word, "strftime")) return &e.parts[1];
-  if (e.kind == Kind::kFunction && is_same_word(e.word, "julianday")) return &e.parts[0];
+  if (e.calls("strftime")) return &e.parts[1];
+  if (e.calls("julianday")) return &e.parts[0];
   for (const SqlExpression& part : e.parts)
     if (const SqlExpression* date = date_with_parts(part)) return date;
   return nullptr;
@@ -675,8 +674,8 @@ void DatedStatement::narrow_day(const SqlExpression& e) {
   const bool is_turned = e.parts[0].kind == Kind::kMarker;
   const SqlExpression &day = e.parts[is_turned], &value = e.parts[!is_turned];
   // Of a column alone: it stands there twice, and other words for it only once.
-  const bool is_day = day.kind == Kind::kFunction && is_same_word(day.word, "date") &&
-                      day.parts.size() == 1 && day.parts[0].kind == Kind::kName;
+  const bool is_day =
+      day.calls("date") && day.parts.size() == 1 && day.parts[0].kind == Kind::kName;
   const bool has_order = e.is("=") || e.word[0] == '>' || (e.word[0] == '<' && !e.is("<>"));
   if (!is_day || value.kind != Kind::kMarker || is_kept_ || !has_order) return;
   const bool is_after = (e.word[0] == '>') != is_turned;

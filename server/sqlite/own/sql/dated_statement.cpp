@@ -43,8 +43,8 @@ Wording DatedStatement::word() {
     if (!is_refused && wording_.refused) doubt_markers(e);
   });
   convert_markers();
-  for (const SqlQuery* query : queries_) edits_.keep_names(*query);
-  if (!wording_.refused && !edits_.empty()) wording_.sql = edits_.text();
+  edits_.keep_names(statement_);
+  if (!wording_.refused) wording_.sql = edits_.changed_text();
   return std::move(wording_);
 }
 

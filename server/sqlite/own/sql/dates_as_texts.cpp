@@ -97,7 +97,7 @@ void TextMarkers::look_at(const SqlExpression& e) {
   const size_t before = found_.size();
   for (const SqlExpression* part : texts_for(e)) add(*part, 0, false);
   take_numbers(before);
-  if (e.kind == Kind::kFunction && is_same_word(e.word, "nullif")) return meet(all);
+  if (e.calls("nullif")) return meet(all);
   if (e.kind == Kind::kCast && !date_of_cast(e).kob_type && has_letters(type_of(e.word).kob_type))
     add(e.parts[0], 0, false);
   meet(choices(e));
@@ -156,8 +156,7 @@ bool TextMarkers::may_be_number(const SqlExpression& e) {
     const auto& items = e.query->selects[0]->items;
     return !items.empty() && may_be_number(items[0].value);
   }
-  if (e.is("->>") || (e.kind == Kind::kFunction && is_same_word(e.word, "json_extract")))
-    return true;
+  if (e.is("->>") || e.calls("json_extract")) return true;
   const auto is_one = [this](const SqlExpression& part) { return may_be_number(part); };
   if (const Expressions chosen = choices(e); !chosen.empty())
     return std::ranges::any_of(chosen, [&](const auto* one) { return is_one(*one); });
@@ -174,9 +173,8 @@ void TextMarkers::meet(const Expressions& all) {
     return !is_marker(e) && has_letters(types_.of(*e).kob_type);
   };
   if (std::ranges::none_of(all, is_marker) || std::ranges::none_of(all, is_text)) return;
-  const bool are_times = std::ranges::any_of(all, [](const SqlExpression* e) {
-    return e->kind == Kind::kFunction && is_same_word(e->word, "time");
-  });
+  const bool are_times =
+      std::ranges::any_of(all, [](const SqlExpression* e) { return e->calls("time"); });
   const size_t before = found_.size();
   for (const SqlExpression* e : all) add(*e, are_times ? GX_SIZE_TIME_ONLY : 0, false);
   if (std::ranges::any_of(all, [&](const auto* e) { return may_be_number(*e); }))
@@ -196,7 +194,7 @@ void TextMarkers::write_value(const SqlExpression& value, std::string_view colum
 
 void TextMarkers::write() {
   if (statement_.verb() != "INSERT" && statement_.verb() != "UPDATE") return;
-  columns_ = declared_columns(s_, name_of(statement_.query().selects[0]->tables[0]));
+  columns_ = declared_columns(s_, name_of(statement_.target()));
   for (const SqlStatement::Set& set : statement_.sets()) {
     if (set.columns.size() == 1) write_value(set.value, set.columns[0]);
     for (size_t i = 0; i < std::min(set.columns.size(), set.value.parts.size()); ++i)

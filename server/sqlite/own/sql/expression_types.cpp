@@ -488,14 +488,10 @@ struct NoRows {
   static void tell(int, sqlite3_context*) {}
 };
 
-bool is_function(const SqlExpression& e, std::string_view name) {
-  return e.kind == Kind::kFunction && is_same_word(e.word, name);
-}
-
 // Beside a date, '2021-01-31' is one, and so is a Julian day. What else there is was refused or
 // became a date, too (own/sql/dates_in_sql.h).
 bool can_be_date(const SqlExpression& e, const DeclaredType& type) {
-  return has_letters(type.kob_type) || e.kind == Kind::kNumber || is_function(e, "julianday");
+  return has_letters(type.kob_type) || e.kind == Kind::kNumber || e.calls("julianday");
 }
 
 // "1.005" has three behind the point.
@@ -592,7 +588,7 @@ DeclaredType date_of_sum(const SqlExpression& e, const std::vector<DeclaredType>
   const bool is_turned = !means_date(types[0]) && e.is("+");  // "30 + CURRENT_DATE"
   const DeclaredType &date = types[is_turned], &days = types[!is_turned];
   if (!means_date(date) || (days.kob_type && !rank_of(days.kob_type))) return kNothing;
-  if (is_function(e.parts[!is_turned], "julianday")) return kNothing;
+  if (e.parts[!is_turned].calls("julianday")) return kNothing;
   return {GX_DATE_TYPE, is_day(date) && holds_whole_numbers(days.kob_type) ? GX_SIZE_DATE_ONLY : 0};
 }
 
@@ -602,8 +598,8 @@ const SqlExpression* date_before_interval(const SqlExpression& cast) {
   const SqlExpression* date = &cast.parts[0];
   bool has_interval = false;
   for (; !date->parts.empty(); date = &date->parts[0]) {
-    const bool is_day = is_function(*date, "julianday");
-    if (!is_day && !is_function(*date, "kob_later") && !is_function(*date, "min")) break;
+    const bool is_day = date->calls("julianday");
+    if (!is_day && !date->calls("kob_later") && !date->calls("min")) break;
     has_interval |= !is_day || date->parts.size() > 1;
   }
   return has_interval ? date : nullptr;
@@ -902,7 +898,7 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
   constexpr std::string_view kOfNumeric[] = {"kob_quotient",  "kob_balance", "kob_decimal",
                                              "kob_remainder", "kob_divided", "kob_average",
                                              "kob_plus",      "kob_minus"};
-  const auto is_one = [&](std::string_view name) { return is_function(e, name); };
+  const auto is_one = [&](std::string_view name) { return e.calls(name); };
   if (std::ranges::any_of(kOfNumeric, is_one)) return numeric_with(kAnyDigits);
   const TypeRule rule = rule_of(e);
   if (e.kind == Kind::kNumber && rule.type == GX_FLOAT64_TYPE)
@@ -936,7 +932,7 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
   if (e.is("*")) return numeric_with(digits_behind(types[0]) + digits_behind(types[1]));
   if (e.is("/")) return numeric_with(kAnyDigits);
   const auto is_one_of = [&](std::initializer_list<std::string_view> all) {
-    return std::ranges::any_of(all, [&](std::string_view name) { return is_function(e, name); });
+    return std::ranges::any_of(all, [&](std::string_view name) { return e.calls(name); });
   };
   const bool is_cut = is_one_of({"floor", "ceil", "ceiling", "trunc"}),
              is_rounded = is_cut || is_one_of({"round", "kob_rounded"}),
@@ -945,7 +941,7 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
     return roomy(GX_FLOAT64_TYPE);
   if (has_any_digits) return numeric_with(kAnyDigits);
   if (is_rounded) return numeric_with(is_cut ? 0 : digits_of_round(e));
-  const bool keeps_type = is_function(e, "coalesce") || is_function(e, "nullif");
+  const bool keeps_type = e.calls("coalesce") || e.calls("nullif");
   return e.kind == Kind::kFunction && !keeps_type ? any_numeric(type) : type;
 }
 
@@ -983,7 +979,7 @@ static void grow_digits(const SqlQuery& query, Columns* columns) {
   const auto digits_of_step = [](const SqlExpression& e) {
     if (e.kind == Kind::kName) return 0;
     if (e.kind == Kind::kNumber) return digits_in(e.word);
-    if (is_function(e, "round")) return digits_of_round(e);
+    if (e.calls("round")) return digits_of_round(e);
     const std::string rounded = e.kind == Kind::kCast ? rounded_type(e.word) : "";
     return rounded.empty() ? kAnyDigits : std::max<int>(type_of(rounded).decimal_digits, 0);
   };

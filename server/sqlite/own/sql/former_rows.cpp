@@ -188,8 +188,7 @@ std::string choose_first(Session& s, const WordedText& text) {
 std::string by_former_rows(Session& s, const WordedText& text) {
   if (!may_ask_itself(text.sql())) return {};
   const SqlStatement& statement = text.tree();
-  if (!statement.is_whole() || statement.verb() == "SELECT" || statement.verb() == "CREATE")
-    return {};
+  if (!statement.writes()) return {};
   const std::string copied = with_former_tables(s, statement, text.sql());
   const std::string chosen =
       copied.empty() ? choose_first(s, text) : choose_first(s, WordedText(copied));

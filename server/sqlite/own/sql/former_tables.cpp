@@ -113,7 +113,7 @@ bool has_row_ids(Session& s, const SqlTable& table) {
 
 bool may_show_changes(Session& s, const SqlStatement& statement, const SqlTable& table) {
   if (table.query || !table.arguments.empty() || table.name.starts_with(kCopy)) return false;
-  const std::string changed = unquoted(statement.query().selects[0]->tables[0].name);
+  const std::string changed = unquoted(statement.target().name);
   return is_same_word(unquoted(table.name), changed) || !has_row_ids(s, table);
 }
 

@@ -34,8 +34,8 @@ class Fractions {
         for (const Expressions& all : united_columns(*query))
           if (!std::ranges::count(all, Kind::kStar, &SqlExpression::kind)) shorten_reals(all);
     visit(statement_, [this](const SqlExpression& e) { look_at(e); });
-    for (const SqlQuery* query : queries_of(statement_)) edits_.keep_names(*query);
-    return edits_.empty() ? "" : edits_.text();
+    edits_.keep_names(statement_);
+    return edits_.changed_text();
   }
 
  private:
@@ -63,17 +63,9 @@ class Fractions {
   std::set<const SqlExpression*> parts_;  // of what is rounded as a whole
 };
 
-constexpr std::string_view kArithmetic[] = {"+", "-", "*", "/"};
-bool is_arithmetic(const SqlExpression& e) {
-  return std::ranges::any_of(kArithmetic, [&](auto sign) { return e.is(sign); });
-}
-bool calls(const SqlExpression& e, std::string_view name) {
-  return e.kind == Kind::kFunction && is_same_word(e.word, name);
-}
-
 // What it gives has as many digits as its parts, but for the last ones of a double.
 bool is_sum(const SqlExpression& e) {
-  return e.is("+") || e.is("-") || e.is("*") || calls(e, "sum");
+  return e.is("+") || e.is("-") || e.is("*") || e.calls("sum");
 }
 
 void Fractions::round_sum(const SqlExpression& e) {
@@ -107,7 +99,7 @@ void Fractions::look_at(const SqlExpression& e) {
   if (e.kind == Kind::kCast) return cast(e);
   if (!is_kept_) shorten_reals(choices(e));
   // Of two reals SQLite has a double.
-  const bool is_computed = (is_arithmetic(e) && e.parts.size() == 2) || calls(e, "sum");
+  const bool is_computed = (is_arithmetic(e) && e.parts.size() == 2) || e.calls("sum");
   if (is_computed && !is_kept_ && types_.of(e).kob_type == GX_FLOAT32_TYPE)
     return edits_.surround(e.text, "kob_new_number(", behind_new_number(GX_FLOAT32_TYPE));
   if (is_sum(e)) return round_sum(e);
@@ -119,9 +111,9 @@ void Fractions::look_at(const SqlExpression& e) {
 }
 
 void Fractions::look_at_function(const SqlExpression& e) {
-  if (calls(e, "mod") && e.parts.size() == 2) return keep_rest(e);
-  if (calls(e, "round")) return round(e);
-  if (!calls(e, "avg") || e.parts.size() != 1 || !is_numeric(types_.of(e.parts[0]))) return;
+  if (e.calls("mod") && e.parts.size() == 2) return keep_rest(e);
+  if (e.calls("round")) return round(e);
+  if (!e.calls("avg") || e.parts.size() != 1 || !is_numeric(types_.of(e.parts[0]))) return;
   if (!is_kept_) return edits_.replace(e.word, "kob_average");
   shorten(e, "");
 }
@@ -167,7 +159,7 @@ void Fractions::divide_kept(const SqlExpression& e) {
 void Fractions::shorten(const SqlExpression& e, const std::string& function) {
   if (!is_kept_) return edits_.surround(e.text, function + "(", ")");
   // A view shows all digits, since nobody can tell which of them are wanted.
-  if (statement_.makes_view() && !calls(e, "avg")) return;
+  if (statement_.makes_view() && !e.calls("avg")) return;
   // What cancels each other may leave some of the last ones.
   if (function == "kob_balance") return edits_.surround(e.text, "round(", ", 12)");
   edits_.surround(e.text, "CAST(CAST(", " AS text) AS numeric real)");
@@ -268,7 +260,7 @@ void Fractions::write_digits(const SqlExpression& e) {
   // The chosen one's digits count: "0" where "coalesce(amount, 0)" finds no amount.
   const bool is_short = types_.of(e).kob_type == GX_FLOAT32_TYPE;
   if (is_short && !is_kept_) return edits_.surround(e.text, "kob_real_text(", ")");
-  if (e.kind == Kind::kCase || calls(e, "coalesce") || calls(e, "ifnull")) {
+  if (e.kind == Kind::kCase || e.calls("coalesce") || e.calls("ifnull")) {
     for (const SqlExpression* choice : choices(e)) write_digits(*choice);
     return;
   }
@@ -289,7 +281,7 @@ void Fractions::write_digits(const SqlExpression& e) {
 // SQLite itself heeds no digits.
 void Fractions::cast(const SqlExpression& e) {
   const SqlExpression& value = e.parts[0];
-  const SqlExpression& given = calls(value, "kob_rounded") ? value.parts[0] : value;
+  const SqlExpression& given = value.calls("kob_rounded") ? value.parts[0] : value;
   if (holds_whole_numbers(type_of(e.word).kob_type) && !is_numeric(e.word))
     return cast_to_whole(e, given);
   const std::string type = rounded_type(e.word);

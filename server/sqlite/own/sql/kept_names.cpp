@@ -29,7 +29,7 @@ class KeptNames {
       name_rows(*rows, *worded.source(), statement.columns());
     for (size_t i = 0; i < statement.sets().size(); ++i)
       name_set(statement.sets()[i], worded.sets()[i].value);
-    return edits_.empty() ? "" : edits_.text();
+    return edits_.changed_text();
   }
 
  private:

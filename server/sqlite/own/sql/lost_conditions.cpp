@@ -31,7 +31,7 @@ std::string with_kept_conditions(const WordedText& text) {
     for (const auto& select : query->selects)
       if (joins_outwards(*select)) edits.surround(select->text, "SELECT * FROM (", ")");
   }
-  return edits.empty() ? "" : edits.text();
+  return edits.changed_text();
 }
 
 }  // namespace kob::store

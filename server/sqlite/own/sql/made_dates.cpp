@@ -55,8 +55,7 @@ void DatedStatement::convert_to_text(const SqlExpression& e, int32_t size) {
 // which are written into dates, may be.
 void DatedStatement::refuse_column(const SqlExpression& name, Use what) {
   for (const SqlExpression* one : choices(name)) refuse_column(*one, what);
-  if (name.kind == Kind::kFunction && is_same_word(name.word, "nullif") && !name.parts.empty())
-    refuse_column(name.parts[0], what);
+  if (name.calls("nullif") && !name.parts.empty()) refuse_column(name.parts[0], what);
   const std::string declaration = types_.declaration(name), column(name.text);
   const auto has = [&](std::string_view part) { return has_letters_of(declaration, part); };
   if (what != Use::kWriting && (has("char") || has("text")))
@@ -68,7 +67,7 @@ void DatedStatement::refuse_column(const SqlExpression& name, Use what) {
 bool DatedStatement::tells_dates(const SqlExpression& e) {
   const auto tells = [this](const SqlExpression& part) { return tells_dates(part); };
   if (e.kind == Kind::kName) return names_date(*Tokens(types_.declaration(e)));
-  if (e.kind == Kind::kFunction && is_same_word(e.word, "strftime")) return true;
+  if (e.calls("strftime")) return true;
   if (e.kind == Kind::kSelect && !e.query->selects[0]->items.empty())
     return tells(e.query->selects[0]->items[0].value);
   const Expressions chosen = choices(e);
@@ -78,8 +77,8 @@ bool DatedStatement::tells_dates(const SqlExpression& e) {
 
 // "coalesce(seen, name || '')" is a date or a text. As a date it would lose the names.
 void DatedStatement::refuse_text(const SqlExpression& e) {
-  const bool is_time = e.kind == Kind::kFunction && is_same_word(e.word, "time");
-  if (e.kind == Kind::kName || is_time || !has_letters(types_.of(e).kob_type) || tells_dates(e))
+  if (e.kind == Kind::kName || e.calls("time") || !has_letters(types_.of(e).kob_type) ||
+      tells_dates(e))
     return;
   refuse(std::string(e.text) +
          " is a text beside a date: write CAST(... AS text) for the date, or CAST(" +

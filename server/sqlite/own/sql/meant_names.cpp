@@ -188,9 +188,8 @@ class MeantColumns {
     visit(statement_, [&](const SqlExpression& e) {
       if (e.kind == Kind::kName && owner_in(e.word).empty() && !terms.contains(&e)) name_owner(e);
     });
-    if (edits_.empty()) return std::move(wording_);
     edits_.keep_names(statement_.query());
-    wording_.sql = edits_.text();
+    wording_.sql = edits_.changed_text();
     return std::move(wording_);
   }
 
@@ -268,13 +267,12 @@ std::string with_meant_tables(Session& s, const WordedText& text) {
   for (const SqlQuery* query : queries_of(statement))
     for (const auto& select : query->selects)
       for (const SqlTable& table : select->tables) {
-        const bool is_changed = query == &statement.query() && &table == &select->tables[0] &&
-                                statement.verb() != "SELECT" && statement.verb() != "CREATE";
+        const bool is_changed = statement.writes() && &table == &statement.target();
         if (is_changed ? table.schema.empty() && is_table_expression(table, query)
                        : means_table(table, query))
           name_schema(table);
       }
-  return edits.empty() ? "" : edits.text();
+  return edits.changed_text();
 }
 
 Wording with_meant_columns(Session& s, const WordedText& text) {

@@ -33,7 +33,7 @@ static bool compares_rows(const SqlQuery& rows) {
 
 std::vector<std::string> names_of_all_columns(Session& s, const SqlStatement& statement) {
   std::vector<std::string> names;
-  for (const auto& column : written_columns(s, name_of(statement.query().selects[0]->tables[0])))
+  for (const auto& column : written_columns(s, name_of(statement.target())))
     names.push_back(quoted(from_utf8(column.name)));
   return names;
 }
@@ -59,7 +59,7 @@ std::string with_named_values(Session& s, const WordedText& text) {
   for (const SqlStatement::Set& set : statement.sets())
     if (set.value.kind == Kind::kSelect && (set.columns.size() > 1 || has_star(*set.value.query)))
       name_columns(*set.value.query, set.columns);
-  return edits.empty() ? "" : edits.text();
+  return edits.changed_text();
 }
 
 // --- Rows that are compared ---------------------------------------------------------------------
@@ -126,7 +126,7 @@ std::string with_compared_columns(Session& s, const WordedText& text) {
       }
     }
   }
-  return edits.empty() ? "" : edits.text();
+  return edits.changed_text();
 }
 
 // --- Joins --------------------------------------------------------------------------------------
@@ -229,7 +229,7 @@ std::string with_joined_columns(Session& s, const WordedText& text) {
         const std::string columns = columns_of_join(*select, types);
         if (!columns.empty()) edits.replace(item.value.text, columns);
       }
-  return edits.empty() ? "" : edits.text();
+  return edits.changed_text();
 }
 
 }  // namespace kob::store

@@ -26,11 +26,8 @@ void add(const SqlExpression& e, Expressions* all) {
 
 // What is compared with each other.
 Expressions compared(const SqlExpression& e) {
-  constexpr std::string_view kComparisons[] = {
-      "=", "<>", "!=", "<", "<=", ">", ">=", "IS", "IN", "BETWEEN"};
   Expressions all;
-  if (e.kind == Kind::kOperator &&
-      std::ranges::any_of(kComparisons, [&](auto sign) { return e.is(sign); }))
+  if (is_comparison(e) || e.is("BETWEEN"))
     for (const SqlExpression& part : e.parts) add(part, &all);
   if (e.kind == Kind::kCase && e.parts[0].kind != Kind::kNone) {
     all.push_back(&e.parts[0]);
@@ -174,7 +171,7 @@ std::string with_numbers_beside_texts(Session& s, const WordedText& text) {
   SqlEdits edits(sql);
   visit(statement, [&](const SqlExpression& e) {
     take_for_numbers(choices(e), true, types, &edits);
-    if (e.kind == Kind::kFunction && is_same_word(e.word, "nullif") && e.parts.size() == 2)
+    if (e.calls("nullif") && e.parts.size() == 2)
       take_for_numbers({&e.parts[0], &e.parts[1]}, false, types, &edits);
     if (take_for_one_of(e, types, &edits)) return;
     const Expressions all = compared(e);
@@ -196,9 +193,8 @@ std::string with_numbers_beside_texts(Session& s, const WordedText& text) {
     if (query != statement.source() || !query->selects[0]->is_row)
       for (const Expressions& all : united_columns(*query))
         take_for_numbers(all, true, types, &edits);
-  if (edits.empty()) return {};
-  for (const SqlQuery* query : queries_of(statement)) edits.keep_names(*query);
-  return edits.text();
+  edits.keep_names(statement);
+  return edits.changed_text();
 }
 
 }  // namespace kob::store

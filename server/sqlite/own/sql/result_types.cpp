@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "own/database/columns.h"
-#include "own/sql/known_tables.h"
 #include "own/sql/expression_types.h"
+#include "own/sql/known_tables.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/view_expressions.h"
 #include "own/tables/whole_numbers.h"

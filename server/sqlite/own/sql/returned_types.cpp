@@ -35,9 +35,8 @@ class ReturnedTypes {
     visit(statement_, [&](const SqlExpression& e) {
       if (e.kind == Kind::kName && is_computed_with(e)) restore_type(e);
     });
-    if (edits_.empty()) return {};
     edits_.keep_names(statement_.query());
-    return edits_.text();
+    return edits_.changed_text();
   }
 
  private:
@@ -113,10 +112,7 @@ class ReturnedTypes {
 
 std::string with_returned_types(Session& s, const WordedText& text) {
   if (!has_letters_of(text.sql(), "returning")) return {};
-  const SqlStatement& statement = text.tree();
-  const bool writes =
-      statement.is_whole() && statement.verb() != "SELECT" && statement.verb() != "CREATE";
-  return writes ? ReturnedTypes(s, text).text() : "";
+  return text.tree().writes() ? ReturnedTypes(s, text).text() : "";
 }
 
 }  // namespace kob::store

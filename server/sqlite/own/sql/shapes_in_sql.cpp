@@ -83,7 +83,7 @@ Failure MovedShapes::find() {
 void MovedShapes::write(const std::vector<std::string_view>& columns, const Layers& values) {
   if (std::ranges::none_of(values, [](const LayerPtr& layer) { return layer != nullptr; })) return;
   const std::string names = joined(columns);
-  const SqlTable& table = statement_.query().selects[0]->tables[0];
+  const SqlTable& table = statement_.target();
   const Statement row = s_.database.prepare("SELECT " + (names.empty() ? "*" : names) + " FROM " +
                                             std::string(table.text));
   const size_t count = row.ok() ? static_cast<size_t>(row.num_columns()) : 0;

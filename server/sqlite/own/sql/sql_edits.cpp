@@ -36,6 +36,11 @@ void SqlEdits::keep_names(const SqlQuery& query) {
   edits_.insert(edits_.begin(), names.begin(), names.end());  // they end last
 }
 
+void SqlEdits::keep_names(const SqlStatement& statement) {
+  if (empty()) return;
+  for (const SqlQuery* query : queries_of(statement)) keep_names(*query);
+}
+
 // Puts a part of the text behind another one that it didn't follow before: "or" and "CAST(" are two
 // words, and two quotes or minus signs would mean something else.
 static void append_apart(std::string* sql, std::string_view part) {

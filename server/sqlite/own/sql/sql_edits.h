@@ -28,9 +28,12 @@ class SqlEdits {
   }
   // SQLite calls what is computed by its text: a column of the result keeps its name.
   void keep_names(const SqlQuery& query);
+  void keep_names(const SqlStatement& statement);  // of all its queries
 
   bool empty() const { return edits_.empty(); }
   std::string text() const;
+  // Empty when nothing changes.
+  std::string changed_text() const { return empty() ? "" : text(); }
 
  private:
   struct Edit {

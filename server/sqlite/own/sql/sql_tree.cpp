@@ -1094,6 +1094,16 @@ std::vector<const SqlQuery*> queries_of(const SqlStatement& statement) {
   return all;
 }
 
+static bool is_one_of(const SqlExpression& e, std::initializer_list<std::string_view> operators) {
+  return std::ranges::any_of(operators, [&](std::string_view one) { return e.is(one); });
+}
+bool is_comparison(const SqlExpression& e) {
+  return is_one_of(e, {"=", "<>", "<", "<=", ">", ">=", "IS", "IN"});
+}
+bool is_arithmetic(const SqlExpression& e) {
+  return is_one_of(e, {"+", "-", "*", "/"});
+}
+
 std::string unquoted(std::string_view name) {
   const bool is_quoted = name.size() > 1 && std::string_view("\"`'[").find(name[0]) != name.npos;
   if (!is_quoted) return std::string(name);

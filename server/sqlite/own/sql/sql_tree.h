@@ -55,6 +55,9 @@ struct SqlExpression {
   // ">=", "AND", "OR", "NOT", "EXISTS", "||", "->", "->>", "+", "-", "*", "/", "%", "&", "|", "<<",
   // ">>", "~", "COLLATE". A sign in front of one operand is "+" or "-" with one.
   bool is(std::string_view operation) const { return kind == Kind::kOperator && word == operation; }
+  bool calls(std::string_view function) const {
+    return kind == Kind::kFunction && is_same_word(word, function);
+  }
 
   Kind kind = Kind::kNone;
   std::string_view text;  // all of it, with its parentheses
@@ -145,6 +148,9 @@ class SqlStatement {
   // "SELECT" (also for VALUES), "INSERT" (also for REPLACE), "UPDATE", "DELETE", "CREATE" for a
   // table or view AS SELECT; or empty.
   std::string_view verb() const { return verb_; }
+  // The last three but CREATE, and the table whose rows they write.
+  bool writes() const { return !verb_.empty() && verb_ != "SELECT" && verb_ != "CREATE"; }
+  const SqlTable& target() const { return query_->selects[0]->tables[0]; }
 
   // What SELECT gives. For the other verbs one SELECT with the tables that they see, of which the
   // first is the target; but a CREATE has its SELECT here.
@@ -178,6 +184,11 @@ class SqlStatement {
 void visit(const SqlStatement& statement, const std::function<void(const SqlExpression&)>& show);
 // All of its queries, wherever they stand.
 std::vector<const SqlQuery*> queries_of(const SqlStatement& statement);
+
+// "=", "<>", "<", "<=", ">", ">=", "IS" and "IN"
+bool is_comparison(const SqlExpression& e);
+// "+", "-", "*" and "/"
+bool is_arithmetic(const SqlExpression& e);
 
 // Both are parts of the same text.
 inline bool is_within(std::string_view part, std::string_view text) {

@@ -150,7 +150,7 @@ Wording StandardForms::word() {
   Wording wording;
   wording.refused = std::move(refused_);
   if (wording.refused || edits_.empty()) return wording;
-  for (const SqlQuery* query : queries_of(statement_)) edits_.keep_names(*query);
+  edits_.keep_names(statement_);
   wording.sql = edits_.text();
   return wording;
 }
@@ -158,10 +158,9 @@ Wording StandardForms::word() {
 // "UPDATE visits v SET ... RETURNING v.id": SQLite wants an AS there, and knows no such name behind
 // RETURNING. Within a sub-select the table's own name may mean that one's rows.
 void StandardForms::name_target() {
-  if (statement_.verb().empty() || statement_.verb() == "SELECT" || statement_.verb() == "CREATE")
-    return;
+  if (!statement_.writes()) return;
   const SqlSelect& rows = *statement_.query().selects[0];
-  const SqlTable& target = rows.tables[0];
+  const SqlTable& target = statement_.target();
   if (target.alias.empty()) return;
   const char* const end = target.text.data() + target.text.size();
   if (!Tokens({end, static_cast<size_t>(target.alias.data() - end)}).is("AS"))
@@ -201,7 +200,7 @@ bool is_interval(const SqlExpression& e) {
 void StandardForms::look_at(const SqlExpression& e) {
   if (refused_) return;
   if (e.kind == Kind::kCast && !is_interval(e)) return cast(e);
-  if (e.kind == Kind::kFunction && is_same_word(e.word, "EXTRACT")) return extract(e);
+  if (e.calls("EXTRACT")) return extract(e);
   if ((e.is("+") || e.is("-")) && e.parts.size() == 2) {
     if (is_interval(e.parts[1])) return add_interval(e, 1);
     if (is_interval(e.parts[0]) && e.is("+")) return add_interval(e, 0);

@@ -16,7 +16,6 @@ using Kind = SqlExpression::Kind;
 // Is it a number that a column of this type holds, whatever rows there are? Where that isn't sure
 // at the first look, the value is looked at.
 bool DatedStatement::is_sure_number(const SqlExpression& e, const NumberType& numbers) {
-  constexpr std::string_view kArithmetic[] = {"+", "-", "*", "/", "%"};
   if (is_null(e)) return true;
   const Expressions chosen = choices(e);
   if (!chosen.empty())
@@ -26,8 +25,7 @@ bool DatedStatement::is_sure_number(const SqlExpression& e, const NumberType& nu
     return e.kind == Kind::kName && numbers_in(types_.declaration(e)) == numbers;
   const int32_t type = numbers.kob_type;
   if (e.kind == Kind::kNumber) return new_number(e.word, numbers).why.empty();
-  if (std::ranges::any_of(kArithmetic, [&](auto sign) { return e.is(sign); }))
-    return type == GX_FLOAT64_TYPE;
+  if (is_arithmetic(e) || e.is("%")) return type == GX_FLOAT64_TYPE;
   if (e.kind != Kind::kName) return type == GX_FLOAT64_TYPE && holds_numbers(types_.of(e).kob_type);
   const std::string declaration = types_.declaration(e);
   if (declaration.empty()) return false;

@@ -16,7 +16,7 @@ using Kind = SqlExpression::Kind;
 
 // Of all columns when none are named.
 std::vector<Dated> DatedStatement::held_by(const std::vector<std::string_view>& names) {
-  const auto& columns = written_columns(s_, name_of(statement_.query().selects[0]->tables[0]));
+  const auto& columns = written_columns(s_, name_of(statement_.target()));
   std::vector<Dated> held(names.size());
   for (const TablesWithDates::Written& column : columns) {
     Dated is{column.kob_type, column.size};
@@ -87,7 +87,7 @@ void DatedStatement::write_text(const SqlExpression& value, int32_t size) {
 // one here, or of none.
 void DatedStatement::refuse_image_of(const Statement& row, int column) {
   const char* const from = row.ok() ? sqlite3_column_database_name(row.get(), column) : nullptr;
-  const std::string schema = unquoted(statement_.query().selects[0]->tables[0].schema),
+  const std::string schema = unquoted(statement_.target().schema),
                     to = schema.empty() ? "main" : schema;
   if (from && !is_same_word(from, "temp") && !is_same_word(from, to) && !is_same_word(to, "temp"))
     refuse(to_utf8(row.column_name(column)) + " names images of the store " + from +
