@@ -3,6 +3,7 @@
 #ifndef KOB_SERVER_STORE_SESSION_REMEMBERED_H_
 #define KOB_SERVER_STORE_SESSION_REMEMBERED_H_
 
+#include <cstddef>
 #include <functional>
 #include <map>
 #include <string>
@@ -13,13 +14,13 @@
 
 namespace kob::store {
 
-template <class Answer>
+// A client may ask for any name: so there is a limit for them.
+template <class Answer, size_t kMost = 1000>
 class Remembered {
  public:
   // `ask` gives the answer. After a failure, which the session has, it is not kept.
   template <class Session, class Ask>
   Answer get(Session& s, std::u16string_view name, Ask&& ask) {
-    constexpr size_t kMost = 1000;  // a client may ask for any name
     const Moment now = s.database.moment_of_tables();
     if (std::exchange(moment_, now) != now || answers_.size() == kMost) answers_.clear();
     if (const auto known = answers_.find(name); known != answers_.end()) return known->second;

@@ -88,7 +88,7 @@ struct Kept {
   bool lacks_marks = false;  // there may be work for mark_tables() (foreign_changes.h)
   std::shared_ptr<TablesWithDates> dates;
   // What SQLite tells of the columns that a question gives (expression_types.h).
-  Remembered<std::shared_ptr<const ToldColumns>> told_columns;
+  Remembered<std::shared_ptr<const ToldColumns>, 200> told_columns;
   std::vector<LeftImage>* left_images = nullptr;  // while a statement runs that may exchange some
   // How far sequences were drawn from, by their ids, for a store that lies in memory (sequences.h).
   std::unordered_map<int64_t, int64_t> given_numbers;

@@ -124,7 +124,7 @@ class CheckedCasts {
     if (value.kind == Kind::kConstant || is_part) return false;
     const bool is_date = date_of_cast(cast).kob_type != 0;
     if (value.kind == Kind::kText && is_date) return false;  // which is looked at once
-    const DeclaredType given = types_.of(value);
+    const ExpressionType given = types_.of(value);
     const int32_t type = type_of(cast.word).kob_type;
     const bool is_longer =
         given.kob_type == GX_INT64_TYPE && (type == GX_INT16_TYPE || type == GX_INT32_TYPE);

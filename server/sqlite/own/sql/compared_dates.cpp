@@ -17,7 +17,7 @@ using Kind = SqlExpression::Kind;
 
 // Do two columns have other values for the same date or UUID? Some programs write the texts of
 // these by themselves.
-static bool are_written_apart(const DeclaredType& a, const DeclaredType& b) {
+static bool are_written_apart(const ExpressionType& a, const ExpressionType& b) {
   if (is_date(a.kob_type) || is_date(b.kob_type)) return a.kob_type != b.kob_type;
   if (is_text_of_date(a) && is_text_of_date(b)) return is_text_of_day(a) != is_text_of_day(b);
   return a.kob_type == GX_UUID_TYPE && b.kob_type == GX_UUID_TYPE &&
@@ -31,10 +31,10 @@ void DatedStatement::join(const SqlSelect& select) {
   for (const SqlJoin& join : select.joins) {
     const auto find = [&](size_t begin, size_t end, const std::string& name) {
       for (size_t i = begin; i < end; ++i)
-        if (const DeclaredType type = types_.of_column(select, select.tables[i], name);
+        if (const ExpressionType type = types_.of_column(select, select.tables[i], name);
             type.kob_type)
           return std::pair(type, i);
-      return std::pair(DeclaredType{0, 0}, end);
+      return std::pair(ExpressionType{0, 0}, end);
     };
     for (const std::string& name : shared_columns(select, join)) {
       const auto [left, first] = find(join.left, join.right, name);
@@ -224,7 +224,7 @@ void DatedStatement::look_at_difference(const SqlExpression& e) {
     return dated(part).size == GX_SIZE_TIME_ONLY;
   };
   // Whole numbers, which a division leaves whole.
-  const DeclaredType type = types_.of(e);
+  const ExpressionType type = types_.of(e);
   if (type.kob_type == GX_INT32_TYPE && (dated(e.parts[0]) || dated(e.parts[1])))
     surround(e.text, "CAST(", " AS integer)");
   else if (is_number_of_days(type) && dated(e.parts[0]) && dated(e.parts[1]))

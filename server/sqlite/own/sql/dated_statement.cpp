@@ -93,7 +93,7 @@ const TablesWithDates::Column* DatedStatement::column(std::string_view name) con
 
 Dated DatedStatement::dated(const SqlExpression& e) {
   if (!may_be_dated(e)) return {};
-  const DeclaredType type = types_.of(e);
+  const ExpressionType type = types_.of(e);
   if (is_text_of_date(type))
     return {GX_DATE_TYPE, is_text_of_day(type) ? GX_SIZE_DATE_ONLY : 0, true,
             is_held_as_text(type)};

@@ -36,6 +36,33 @@ namespace kob::store {
 
 using Expressions = std::vector<const SqlExpression*>;
 
+// What values mean besides their type.
+enum class Meaning : int16_t {
+  kItself,
+  // Texts that are dates: CURRENT_DATE, CURRENT_TIMESTAMP, datetime(x); and in columns that hold
+  // them as texts, as clients have them, too.
+  kDay,
+  kMoment,
+  kDate,
+  kHeldDay,
+  kHeldDate,
+  // UUIDs that are held as they were given: all, or some.
+  kGiven,
+  kPartlyGiven,
+  // Numbers.
+  kPartOfDate,       // EXTRACT(YEAR FROM seen), and what is computed of it
+  kDays,             // "ends - begins"
+  kNumberOfText,     // what a text is for SQLite where it counts with it
+  kMayBeFraction,    // "coalesce(?, 1)": a whole one, unless somebody binds a fraction
+  kNumeric,          // with its digits behind the point
+  kNumericOfOthers,  // that have declared digits, and may have more
+};
+inline constexpr int16_t kAnyDigits = 999;  // who knows how many
+struct ExpressionType : DeclaredType {
+  Meaning meaning = Meaning::kItself;
+  bool operator==(const ExpressionType&) const = default;
+};
+
 class ExpressionTypes {
  public:
   // Of a statement that stays. `markers` has the types of the bound values, the first one's first;
@@ -46,7 +73,7 @@ class ExpressionTypes {
 
   // The type of an expression where it stands. A kob_type of 0 when nothing tells it, as for NULL.
   // SQLite is asked for the columns, but nothing is run. See is_text_of_date().
-  DeclaredType of(const SqlExpression& expression);
+  ExpressionType of(const SqlExpression& expression);
   // How a table declares the column that a name finds, which may be in a statement around it. Empty
   // for what is computed, or comes from a sub-select or a view.
   std::string declaration(const SqlExpression& name);
@@ -54,7 +81,7 @@ class ExpressionTypes {
   // by the first rows.
   bool holds_anything(const SqlExpression& name);
   // That of a column of one of the tables; 0 as well when it has no such column.
-  DeclaredType of_column(const SqlSelect& select, const SqlTable& table, std::string_view name);
+  ExpressionType of_column(const SqlSelect& select, const SqlTable& table, std::string_view name);
   // What the columns are called for which "*" or "t.*" stands.
   std::vector<std::string> names_of(const SqlSelect& select, std::string_view star);
   // All columns of the table, in quotes.
@@ -80,28 +107,28 @@ bool is_written_date(const SqlExpression& expression);
 // CURRENT_TIMESTAMP, of which the text has no milliseconds, and kob_now(), which has them.
 bool is_now(const SqlExpression& expression);
 // Has an expression such a text, by whatever names it comes from there?
-bool is_text_of_date(const DeclaredType& type);
-bool is_text_of_day(const DeclaredType& type);  // without a time
+bool is_text_of_date(const ExpressionType& type);
+bool is_text_of_day(const ExpressionType& type);  // without a time
 // A column of "date", "timestamp" or "datetime" holds texts. Clients have declared none since these
 // words mean more (declared_types.h), but files are full of them, and other programs make them.
 // They are dates in SQL, and texts as results.
 bool holds_texts_of_dates(std::string_view declaration);
-bool is_held_as_text(const DeclaredType& type);
+bool is_held_as_text(const ExpressionType& type);
 // EXTRACT(YEAR FROM seen), and what is computed of it: a fraction for SQLite, which would write
 // 2021.0 into a text.
-bool is_part_of_date(const DeclaredType& type);
+bool is_part_of_date(const ExpressionType& type);
 // "ends - begins", and what is computed of it, by whatever names it comes from there: a number of
 // days, and no Julian day.
-bool is_number_of_days(const DeclaredType& type);
+bool is_number_of_days(const ExpressionType& type);
 // "numeric", whose whole numbers are divided as fractions, too. A number with a point is one.
-bool is_numeric(const DeclaredType& type);
+bool is_numeric(const ExpressionType& type);
 // How many digits it has behind the point, whatever is computed of it; nothing for a quotient.
-std::optional<int32_t> digits_behind_point(const DeclaredType& type);
+std::optional<int32_t> digits_behind_point(const ExpressionType& type);
 // SQLite counts with a text as with a number: a whole one if it looks so.
-bool is_number_of_text(const DeclaredType& type);
+bool is_number_of_text(const ExpressionType& type);
 // Columns that are declared as "uuid" alone hold texts as they come, and all others one form of
 // them. True where some values may be such texts; `all`: where each is one.
-bool has_given_uuids(const DeclaredType& type, bool all = false);
+bool has_given_uuids(const ExpressionType& type, bool all = false);
 // What a column that is declared so holds of a date, as a text: GX_SIZE_DATE_ONLY for "date",
 // GX_SIZE_TIME_ONLY for "time", 0 for all of it.
 int32_t size_of_date_text(std::string_view declaration);

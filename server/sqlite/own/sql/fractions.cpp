@@ -72,7 +72,7 @@ void Fractions::round_sum(const SqlExpression& e) {
   const bool is_part = parts_.contains(&e),
              has_sign = e.kind == Kind::kOperator && e.parts.size() == 1;
   if (has_sign && !is_part) return;
-  const DeclaredType type = types_.of(e);
+  const ExpressionType type = types_.of(e);
   const std::optional<int32_t> digits = is_part ? std::nullopt : digits_behind_point(type);
   if (digits && *digits > 0)
     edits_.surround(e.text, is_kept_ ? "round(" : "kob_rounded(",
@@ -105,7 +105,7 @@ void Fractions::look_at(const SqlExpression& e) {
   if (is_sum(e)) return round_sum(e);
   if (e.kind == Kind::kFunction) return look_at_function(e);
   if (e.parts.size() != 2) return;
-  const DeclaredType type = types_.of(e);
+  const ExpressionType type = types_.of(e);
   if (e.is("/")) return divide(e);
   if (e.is("%") && type.kob_type == GX_FLOAT64_TYPE && !is_number_of_text(type)) keep_rest(e);
 }
@@ -128,7 +128,7 @@ void Fractions::call(const SqlExpression& e, const std::string& function) {
 }
 
 void Fractions::divide(const SqlExpression& e) {
-  const DeclaredType type = types_.of(e);
+  const ExpressionType type = types_.of(e);
   if (type.kob_type != GX_FLOAT64_TYPE || is_number_of_text(type)) return;
   if (may_be_whole(e)) {
     if (is_numeric(type)) shorten(e, "kob_quotient");
@@ -142,7 +142,7 @@ void Fractions::divide(const SqlExpression& e) {
 // As whole numbers of the least part that both have: equal ratios are the same double then.
 void Fractions::divide_kept(const SqlExpression& e) {
   const auto digits_of = [this](const SqlExpression& part) -> std::optional<int32_t> {
-    const DeclaredType type = types_.of(part);
+    const ExpressionType type = types_.of(part);
     return holds_whole_numbers(type.kob_type) && !is_numeric(type) ? 0 : digits_behind_point(type);
   };
   const std::optional<int32_t> first = digits_of(e.parts[0]), second = digits_of(e.parts[1]);
@@ -180,7 +180,7 @@ bool Fractions::is_real(const SqlExpression& e) {
 
 // "n / ?", "(n + ?) / 2" and "coalesce(?, 1) / 2": what is bound decides, and SQLite goes by that.
 bool Fractions::may_be_whole(const SqlExpression& e) {
-  const DeclaredType type = types_.of(e);
+  const ExpressionType type = types_.of(e);
   const bool is_whole = holds_whole_numbers(type.kob_type) && !is_numeric(type);
   if (e.kind == Kind::kMarker || is_whole) return true;
   return (is_arithmetic(e) || e.is("%")) &&
@@ -189,7 +189,7 @@ bool Fractions::may_be_whole(const SqlExpression& e) {
 
 // Is it a double for PostgreSQL, too? Then it goes to the even number, and 2.5 to 2.
 bool Fractions::is_double(const SqlExpression& e) {
-  const DeclaredType type = types_.of(e);
+  const ExpressionType type = types_.of(e);
   return type.kob_type == GX_FLOAT32_TYPE ||
          (type.kob_type == GX_FLOAT64_TYPE && !is_numeric(type) && !is_part_of_date(type) &&
           !is_number_of_days(type) && !is_number_of_text(type));
@@ -202,7 +202,7 @@ void Fractions::shorten_reals(const Expressions& all) {
     return types_.of(*one).kob_type == GX_FLOAT32_TYPE;
   };
   const auto may_be = [&](const SqlExpression* one) {
-    const DeclaredType type = types_.of(*one);
+    const ExpressionType type = types_.of(*one);
     const bool is_bound = one->text.find('?') != one->text.npos;  // and may have more digits
     return (!type.kob_type && !is_bound) || one->kind == Kind::kText || is_short(one) ||
            holds_whole_numbers(type.kob_type) || is_numeric(type);

@@ -159,7 +159,7 @@ static TablesWithDates::Written taken_by(const DeclaredColumn& column) {
   return written;
 }
 
-static TablesWithDates::Written taken_as(const std::string& name, const DeclaredType& type) {
+static TablesWithDates::Written taken_as(const std::string& name, const ExpressionType& type) {
   const int32_t size = is_date(type.kob_type) ? type.size
                        : is_text_of_day(type) ? GX_SIZE_DATE_ONLY
                                               : 0;

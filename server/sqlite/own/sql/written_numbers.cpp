@@ -49,7 +49,7 @@ static bool counts_with_marker(const SqlExpression& e) {
 // PostgreSQL rounds a "numeric" of 2.5 to 3, and a double of 2.5 to 2. Numbers with a point that
 // stand in the text are no doubles.
 bool DatedStatement::is_decimal(const SqlExpression& e) {
-  const DeclaredType type = types_.of(e);
+  const ExpressionType type = types_.of(e);
   return is_part_of_date(type) || (is_numeric(type) && !counts_with_marker(e));
 }
 
@@ -86,7 +86,7 @@ void DatedStatement::write_number(const SqlExpression& value, Dated column) {
     return;
   }
   // "numeric" has 6 digits of a "float4", and 15 of a double.
-  const DeclaredType given = types_.of(value);
+  const ExpressionType given = types_.of(value);
   const bool is_short_real = given.kob_type == GX_FLOAT32_TYPE,
              is_double = given.kob_type == GX_FLOAT64_TYPE && !is_numeric(given) &&
                          column.size == NumberType::kAny;
