@@ -35,6 +35,7 @@ std::vector<FoundTable> tables_with_dates(Session& s, const Prepared& statement,
 // Does it make dates by itself, which need no table? Or UUIDs, of which SQLite would make numbers.
 bool makes_dates(std::string_view sql);
 
+// What a text becomes, with the markers where dates are wanted. `tables`: as above.
 Wording with_dates(Session& s, const WordedText& text, const std::vector<FoundTable>& tables);
 
 }  // namespace kob::store

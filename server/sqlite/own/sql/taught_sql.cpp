@@ -72,14 +72,16 @@ Wording word_statement(Session& s, const Prepared& statement) {
   const bool is_clause = is_clients && !sqlite3_bind_parameter_count(statement.handle);
   const bool writes =
       !statement.writes.empty() && (is_clause || !is_servers(statement.writes.front()));
-  const bool is_gated = writes && is_clients && !statement.changes_everything;
-  if (is_gated)
+  const bool must_fit = writes && is_clients && !statement.changes_everything;  // its columns
+  if (must_fit)
     if (std::optional<Wording> plain = word_plain_statement(s, sql)) return std::move(*plain);
 
   WordedText text(sql);
   const std::vector<FoundTable> tables = tables_with_dates(s, statement, text);
+  // Which rows and values there are is clear before one of them changes.
   if (writes) text.take(by_former_rows(s, text));
-  if (is_gated) text.take(with_named_values(s, text));
+  if (must_fit) text.take(with_named_values(s, text));
+  // What is compared, and computed of numbers.
   if (!is_own_question(s, statement)) {
     text.take(with_compared_columns(s, text));
     text.take(with_fractions(s, text, statement));
@@ -88,7 +90,8 @@ Wording word_statement(Session& s, const Prepared& statement) {
   Wording wording;
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (wording.refused) return wording;
-  if (!tables.empty() || is_gated || (wording.sql.empty() && makes_dates(sql)))
+  // What is a date, and what is written. That sees all other words, and tells of markers.
+  if (!tables.empty() || must_fit || (wording.sql.empty() && makes_dates(sql)))
     wording = with_dates(s, text, tables);
   if (wording.refused || !is_clients) return text.wording(std::move(wording));
   text.take(std::exchange(wording.sql, {}));
@@ -101,7 +104,7 @@ Wording word_statement(Session& s, const Prepared& statement) {
 Wording word_prepared(Session& s, const Prepared& statement) {
   Wording wording;
   if (statement.is_transaction) return wording;
-  if (s.dates->num_at_work) {
+  if (s.dates->num_at_work) {  // a question of one of these steps
     wording.is_for_once = std::ranges::any_of(statement.reads, [](const std::string& table) {
       return !is_sqlites(table) && !is_servers(table);
     });

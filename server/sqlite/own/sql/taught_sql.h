@@ -1,5 +1,20 @@
-// The SQL that SQLite is taught, so that what a client writes means the same in every store. This
-// is all of it:
+// The SQL that SQLite is taught, so that what a client writes means the same in every store. A text
+// goes this way, of which taught_sql.cpp has the middle, step by step:
+//
+//   declare_types()    before SQLite sees it: types of new columns, and casts that have to fail
+//   SQLite reads it    and complains, or takes it for something
+//   word_text()        gives other words to forms and names that it refuses or misreads
+//   SQLite reads that  and tells which tables it reads and writes
+//   word_statement()   gives other words to what has other rows or values in PostgreSQL
+//   SQLite reads that  and keeps it (Prepared), with what is to become of bound values
+//   tell_types()       when values are bound: what a date is among texts
+//   computed_types()   when results are described
+//
+// Each step takes a WordedText, which has the tree of the text (sql_tree.h) and the types of its
+// expressions (expression_types.h). It makes SqlEdits, and gives "" where it leaves a text alone,
+// which the letters of most texts show at once.
+//
+// This is all that the steps do:
 //
 // - A new column has the type that PostgreSQL gives it, and keeps it. What the table computes for
 //   it fits, and what SQLite can't have is refused (declared_types.h).
@@ -9,12 +24,15 @@
 // - What a statement writes fits its column, or is refused: nobody could read it afterwards, or it
 //   would mean something else (dates.h, uuids.h and numbers_in_sql.h in own/database). Which rows
 //   these are is decided before (named_columns.h; kept_names.h for triggers, which follow the types
-//   of their tables by renewed_triggers.h).
+//   of their tables by renewed_triggers.h). Rows that are written one by one need no tree for that
+//   (plain_statements.h).
+// - Triggers, indexes and tables keep their expressions in words that other programs know, too
+//   (worded_definitions.h).
 // - What a CAST can't read is an error, also in views and triggers (checked_casts.h).
 // - Texts of numbers are numbers among these (numbers_beside_texts.h).
 // - "numeric" is exact: amounts have the digits of their column, also where they are added up, and
 //   are divided as fractions (fractions.h).
-// - Computed columns have the types that PostgreSQL gives them (expression_types.h).
+// - Computed columns have the types that PostgreSQL gives them (type_rules.h, result_types.cpp).
 // - These forms of standard SQL and PostgreSQL are understood, which SQLite refuses or misreads
 //   (standard_forms.h):
 //     DATE '2021-01-31'          and TIME, TIMESTAMP, TIMESTAMPTZ, TIMESTAMP WITH TIME ZONE
