@@ -21,11 +21,9 @@ struct Layer;
 struct NumberTypes;
 struct ReplacedTable;
 struct RowIdColumn;
-struct TablesWithDates;
-struct ToldColumn;
+struct TablesInSql;
 struct VersionedTable;
 struct ViewExpression;
-using ToldColumns = std::vector<ToldColumn>;
 
 // What replaced_rows.h knows of the tables of a schema.
 struct ReplaceableTables {
@@ -61,6 +59,7 @@ struct Kept {
   int32_t lost_transaction = 0;
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
   Remembered<bool> existing_tables;  // what exists() answers
+  Remembered<bool> long_ids;         // what has_long_ids() answers
   Remembered<std::optional<std::u16string>> columns;  // see find_column(), which they answer
   std::vector<std::shared_ptr<const Layer>> temporary_layers;  // by their place in declarations
   ReplaceableTables replaceable;
@@ -86,9 +85,11 @@ struct Kept {
   std::shared_ptr<const std::vector<ViewExpression>> views;
   int64_t views_schema = -1;
   bool lacks_marks = false;  // there may be work for mark_tables() (foreign_changes.h)
-  std::shared_ptr<TablesWithDates> dates;
-  // What SQLite tells of the columns that a question gives (expression_types.h).
-  Remembered<std::shared_ptr<const ToldColumns>, 200> told_columns;
+  std::shared_ptr<TablesInSql> tables_in_sql;  // for the words of SQL
+  struct {
+    bool is_clients = false;  // what is prepared now is a client's own text
+    int num_questions = 0;    // or a question that somebody has about one, see AsItStands
+  } preparing;
   std::vector<LeftImage>* left_images = nullptr;  // while a statement runs that may exchange some
   // How far sequences were drawn from, by their ids, for a store that lies in memory (sequences.h).
   std::unordered_map<int64_t, int64_t> given_numbers;

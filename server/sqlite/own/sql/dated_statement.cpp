@@ -83,10 +83,10 @@ bool DatedStatement::may_be_dated(std::string_view text) const {
   return first != names_.end() && *first < text.data() + text.size();
 }
 
-const TablesWithDates::Column* DatedStatement::column(std::string_view name) const {
+const TablesInSql::Column* DatedStatement::column(std::string_view name) const {
   const std::string last = unquoted(name.substr(name.rfind('.') + 1));
   for (const FoundTable& table : tables_)
-    for (const TablesWithDates::Column& column : dates_of(s_, table))
+    for (const TablesInSql::Column& column : dates_of(s_, table))
       if (is_same_word(column.name, last)) return &column;
   return nullptr;
 }
@@ -183,7 +183,7 @@ bool DatedStatement::may_hold_text(const SqlExpression& name) {
   std::string questions;
   for (const FoundTable& table : tables_) {
     if (is_servers(table.name)) continue;
-    for (const TablesWithDates::Column& date : dates_of(s_, table)) {
+    for (const TablesInSql::Column& date : dates_of(s_, table)) {
       if (date.kob_type != GX_DATE_TYPE || !wanted.contains(date.name)) continue;
       if (date.index != date.kFirst && !reads_all_) return true;
       add_to(questions,

@@ -223,19 +223,22 @@ struct ToldColumn {
   std::optional<std::string> declaration;
 };
 
+using ToldColumns = std::vector<ToldColumn>;
+
 // Null where it doesn't find all of the names. Statements ask for the same again and again, and so
 // do the steps that give one other words.
 static std::shared_ptr<const ToldColumns> ask(Session& s, const std::string& question) {
-  return s.told_columns.get(s, from_utf8(question), [&]() -> std::shared_ptr<const ToldColumns> {
-    const Statement columns = s.database.prepare(question);
-    if (!columns.ok()) return nullptr;
-    ToldColumns told;
-    for (int i = 0; i < columns.num_columns(); ++i) {
-      told.push_back({to_utf8(columns.column_name(i)), columns.origin(i), std::nullopt});
-      if (const char* type = columns.declaration(i)) told.back().declaration = type;
-    }
-    return std::make_shared<const ToldColumns>(std::move(told));
-  });
+  return s.tables_in_sql->told.get(
+      s, from_utf8(question), [&]() -> std::shared_ptr<const ToldColumns> {
+        const Statement columns = s.database.prepare(question);
+        if (!columns.ok()) return nullptr;
+        ToldColumns told;
+        for (int i = 0; i < columns.num_columns(); ++i) {
+          told.push_back({to_utf8(columns.column_name(i)), columns.origin(i), std::nullopt});
+          if (const char* type = columns.declaration(i)) told.back().declaration = type;
+        }
+        return std::make_shared<const ToldColumns>(std::move(told));
+      });
 }
 
 struct ExpressionTypes::Known {

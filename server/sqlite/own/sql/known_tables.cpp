@@ -16,7 +16,7 @@
 namespace kob::store {
 namespace {
 
-using Columns = TablesWithDates::Columns;
+using Columns = TablesInSql::Columns;
 
 // For pragma_table_info(?1, ?2) and its like, which look for a name without a schema as SQL does.
 Statement& bind(Statement& question, const FoundTable& table) {
@@ -66,14 +66,14 @@ std::shared_ptr<const Columns> ask_for_dates(Session& s, const FoundTable& table
   }
   if (dates->empty()) return dates;
   if (!is_of_view) is_of_view = is_view(s, table);
-  for (TablesWithDates::Column& column : *dates)
+  for (TablesInSql::Column& column : *dates)
     if (*is_of_view && is_date(column.kob_type) && has_index(s, table, column.name))
       column.index = column.kFirst;
   Statement indexes = s.database.prepare(
       "SELECT of_index.name, seqno FROM pragma_index_list(?1, ?2) AS list, "
       "pragma_index_info(list.name, ?2) AS of_index WHERE NOT list.partial");
   for (bind(indexes, table); indexes.step();)
-    for (TablesWithDates::Column& column : *dates)
+    for (TablesInSql::Column& column : *dates)
       if (column.name == indexes.bytes(0))
         column.index =
             std::max(column.index, indexes.number(1) ? column.kBehindOthers : column.kFirst);
@@ -82,11 +82,11 @@ std::shared_ptr<const Columns> ask_for_dates(Session& s, const FoundTable& table
 
 }  // namespace
 
-AsItStands::AsItStands(Session& s) : dates_(s.dates) {
-  ++dates_->num_at_work;
+AsItStands::AsItStands(Session& s) : session_(s) {
+  ++session_.preparing.num_questions;
 }
 AsItStands::~AsItStands() {
-  --dates_->num_at_work;
+  --session_.preparing.num_questions;
 }
 
 bool holds_uuids(int32_t type, std::string_view declaration) {
@@ -135,18 +135,18 @@ std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table
 }
 
 const Columns& dates_of(Session& s, const FoundTable& table) {
-  const auto found = s.dates->tables.find(table);
-  if (found != s.dates->tables.end()) return *found->second;
-  return *(s.dates->tables[table] = ask_for_dates(s, table));
+  const auto found = s.tables_in_sql->tables.find(table);
+  if (found != s.tables_in_sql->tables.end()) return *found->second;
+  return *(s.tables_in_sql->tables[table] = ask_for_dates(s, table));
 }
 
-static TablesWithDates::Written taken_by(const DeclaredColumn& column) {
+static TablesInSql::Written taken_by(const DeclaredColumn& column) {
   const NumberType numbers =
       may_grow(column.declaration) ? GX_INT64_TYPE : numbers_in(column.declaration);
   if (numbers.kob_type)
     return {column.name, numbers.kob_type, numbers.digits, numbers.behind_point};
   const DeclaredType type = type_of(column.declaration);
-  TablesWithDates::Written written{column.name, type.kob_type, type.size};
+  TablesInSql::Written written{column.name, type.kob_type, type.size};
   if (type.kob_type == GX_UUID_TYPE && !holds_uuids(type.kob_type, column.declaration))
     written.kob_type = 0;
   if (is_same_word(column.declaration, kMomentsInUtc)) written.size = kInUtc;
@@ -159,7 +159,7 @@ static TablesWithDates::Written taken_by(const DeclaredColumn& column) {
   return written;
 }
 
-static TablesWithDates::Written taken_as(const std::string& name, const ExpressionType& type) {
+static TablesInSql::Written taken_as(const std::string& name, const ExpressionType& type) {
   const int32_t size = is_date(type.kob_type) ? type.size
                        : is_text_of_day(type) ? GX_SIZE_DATE_ONLY
                                               : 0;
@@ -170,7 +170,7 @@ static TablesWithDates::Written taken_as(const std::string& name, const Expressi
 // OLD: so it has to be what the view shows.
 static void take_as_shown(Session& s, const FoundTable& view,
                           const std::vector<DeclaredColumn>& declared,
-                          std::vector<TablesWithDates::Written>* columns) {
+                          std::vector<TablesInSql::Written>* columns) {
   const std::string sql = "SELECT * FROM " + quoted(view);
   const SqlStatement shown(sql);
   const SqlSelect& select = *shown.query().selects[0];
@@ -183,8 +183,8 @@ static void take_as_shown(Session& s, const FoundTable& view,
   }
 }
 
-const std::vector<TablesWithDates::Written>& written_columns(Session& s, const FoundTable& table) {
-  const auto [found, is_new] = s.dates->written.try_emplace(table);
+const std::vector<TablesInSql::Written>& written_columns(Session& s, const FoundTable& table) {
+  const auto [found, is_new] = s.tables_in_sql->written.try_emplace(table);
   if (!is_new) return found->second;
   const std::vector<DeclaredColumn> declared = declared_columns(s, table);
   for (const DeclaredColumn& column : declared) found->second.push_back(taken_by(column));
@@ -195,7 +195,7 @@ const std::vector<TablesWithDates::Written>& written_columns(Session& s, const F
 }
 
 bool has_amounts(Session& s, const FoundTable& table) {
-  const auto [found, is_new] = s.dates->with_amounts.try_emplace(table);
+  const auto [found, is_new] = s.tables_in_sql->with_amounts.try_emplace(table);
   if (is_new)
     found->second =
         std::ranges::any_of(declared_columns(s, table, true), [](const DeclaredColumn& column) {
@@ -208,7 +208,7 @@ bool has_amounts(Session& s, const FoundTable& table) {
 // What others do to tables is noticed before each definition (Results::schema). What this session
 // is about to do is looked for until it is done.
 void forget_old_tables(Session& s, const Prepared& statement) {
-  TablesWithDates& known = *s.dates;
+  TablesInSql& known = *s.tables_in_sql;
   bool is_old = std::exchange(known.schema, statement.schema) != statement.schema;
   const int64_t temporary = s.database.temporary_changes();
   is_old |= std::exchange(known.temporary, temporary) != temporary;
@@ -218,7 +218,9 @@ void forget_old_tables(Session& s, const Prepared& statement) {
     is_old |= has_changed;
     known.may_change = statement.changes_everything || !has_changed;
   }
-  if (is_old) known.tables.clear(), known.written.clear(), known.with_amounts.clear();
+  if (!is_old) return;
+  known.tables.clear(), known.written.clear(), known.with_amounts.clear();
+  known.told = {};
 }
 
 }  // namespace kob::store

@@ -15,18 +15,20 @@
 
 #include "own/database/numbers_in_sql.h"
 #include "own/database/statement.h"
+#include "server/store/session/remembered.h"
 
 namespace kob::store {
 
 class Session;
 struct SqlTable;
+struct ToldColumn;
 
 // The `size` of a text in a column of "char(3)", where blanks at the end say nothing: they are not
 // kept.
 inline constexpr int32_t kPadded = 1;
 bool is_padded(std::string_view declaration);
 
-struct TablesWithDates {
+struct TablesInSql {
   struct Column {
     std::string name;
     int32_t kob_type = 0, size = 0;
@@ -48,8 +50,8 @@ struct TablesWithDates {
   };
   std::map<FoundTable, std::vector<Written>> written;
   std::map<FoundTable, bool> with_amounts;  // see has_amounts()
-  int num_at_work = 0;                      // what is prepared meanwhile needs no look
-  bool is_clients = false;                  // what is prepared now is a client's own text
+  // What SQLite tells of the columns that names mean, by the question (expression_types.cpp).
+  Remembered<std::shared_ptr<const std::vector<ToldColumn>>, 200> told;
 };
 
 // While one of them lives, statements are prepared as they stand: the server asks for what it wants
@@ -61,16 +63,16 @@ class AsItStands {
   AsItStands(const AsItStands&) = delete;
 
  private:
-  const std::shared_ptr<TablesWithDates> dates_;
+  Session& session_;
 };
 
 // Columns that are declared as "uuid" alone hold texts as they come (own/database/columns.cpp).
 bool holds_uuids(int32_t type, std::string_view declaration);
 
 // The columns of a table that hold dates or UUIDs, and those of a view that may.
-const TablesWithDates::Columns& dates_of(Session& s, const FoundTable& table);
+const TablesInSql::Columns& dates_of(Session& s, const FoundTable& table);
 // What clients can write into a table: dates, UUIDs, numbers, and texts that dates may become.
-const std::vector<TablesWithDates::Written>& written_columns(Session& s, const FoundTable& table);
+const std::vector<TablesInSql::Written>& written_columns(Session& s, const FoundTable& table);
 // Has it numbers whose texts have other digits than SQLite gives them, "numeric(12,2)" or "float4"?
 // Also where it computes them.
 bool has_amounts(Session& s, const FoundTable& table);

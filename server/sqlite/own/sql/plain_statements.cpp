@@ -18,7 +18,7 @@
 namespace kob::store {
 namespace {
 
-using Written = TablesWithDates::Written;
+using Written = TablesInSql::Written;
 
 // Does a column take a literal? `held` is what it holds for that, where it isn't the same. False
 // for what needs a closer look.
@@ -210,7 +210,7 @@ bool PlainStatement::take_sets() {
 // by other names.
 bool PlainStatement::take_condition() {
   if (!take("WHERE")) return take_end();
-  const TablesWithDates::Columns& dates = dates_of(s_, table_);
+  const TablesInSql::Columns& dates = dates_of(s_, table_);
   // What is computed may be "numeric", a text or a CAST.
   constexpr std::string_view kArithmetic = "+-*/%|";
   bool is_behind_name = false;  // where a parenthesis has arguments

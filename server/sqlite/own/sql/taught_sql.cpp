@@ -41,7 +41,7 @@ Wording word_text(Session& s, std::string_view sql, bool is_refused) {
     if (wording.refused) return wording;
     text.take(std::move(wording.sql));
   }
-  if (!s.dates->is_clients || s.dates->num_at_work) return text.wording();
+  if (!s.preparing.is_clients || s.preparing.num_questions) return text.wording();
   text.take(with_meant_tables(s, text));
   Wording wording = with_meant_columns(s, text);
   if (wording.refused) return wording;
@@ -57,7 +57,7 @@ Wording word_text(Session& s, std::string_view sql, bool is_refused) {
 // The server's questions about its own tables and SQLite's mean what they say, and come with each
 // command.
 bool is_own_question(const Session& s, const Prepared& statement) {
-  return !s.dates->is_clients && !statement.tables.empty() &&
+  return !s.preparing.is_clients && !statement.tables.empty() &&
          std::ranges::all_of(statement.tables, [](const FoundTable& table) {
            return is_servers(table.name) || is_sqlites(table.name);
          });
@@ -66,7 +66,7 @@ bool is_own_question(const Session& s, const Prepared& statement) {
 // SQLite has understood it, and tells which tables it reads and writes.
 Wording word_statement(Session& s, const Prepared& statement) {
   const std::string_view sql = statement.sqlites_sql();
-  const bool is_clients = s.dates->is_clients;
+  const bool is_clients = s.preparing.is_clients;
   // The server's tables are written as they are, but for what a client's clause sets
   // (run_clause()).
   const bool is_clause = is_clients && !sqlite3_bind_parameter_count(statement.handle);
@@ -104,7 +104,7 @@ Wording word_statement(Session& s, const Prepared& statement) {
 Wording word_prepared(Session& s, const Prepared& statement) {
   Wording wording;
   if (statement.is_transaction) return wording;
-  if (s.dates->num_at_work) {  // a question of one of these steps
+  if (s.preparing.num_questions) {  // a question of one of these steps
     wording.is_for_once = std::ranges::any_of(statement.reads, [](const std::string& table) {
       return !is_sqlites(table) && !is_servers(table);
     });
@@ -132,13 +132,12 @@ Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes&) {
     explicit ByClient(bool* is) : is_clients(is) { *is_clients = true; }
     ~ByClient() { *is_clients = false; }
     bool* const is_clients;
-  };
-  const ByClient by_client(&s.dates->is_clients);
+  } by_client(&s.preparing.is_clients);
   return s.database.prepare(sql);
 }
 
 void teach_sql(Session& s) {
-  s.dates = std::make_shared<TablesWithDates>();
+  s.tables_in_sql = std::make_shared<TablesInSql>();
   add_date_functions(s.database.get());
   add_form_functions(s.database.get());
   add_number_functions(s.database.get());

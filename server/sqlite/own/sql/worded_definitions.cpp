@@ -107,13 +107,13 @@ Wording word_trigger_statement(Session& s, std::string_view statement, std::stri
 Wording wording_of_definition(Session& s, std::string_view sql) {
   Wording refusal;
   for (const DefinedColumn& column : defined_table(sql).columns)
-    if (const std::string why = why_no_type(column.type); s.dates->is_clients && !why.empty())
+    if (const std::string why = why_no_type(column.type); s.preparing.is_clients && !why.empty())
       refusal.refused = {kWrongSql, from_utf8(why)};
-  if (const std::string name = table_of_two_files(s, sql); s.dates->is_clients && !name.empty())
+  if (const std::string name = table_of_two_files(s, sql); s.preparing.is_clients && !name.empty())
     refusal.refused = {kWrongSql, from_utf8("both files have a table " + name +
                                             ": open the other one by itself to define that")};
   // The server puts triggers back in the words that they have.
-  if (refusal.refused || (!s.dates->is_clients && makes_trigger(sql))) return refusal;
+  if (refusal.refused || (!s.preparing.is_clients && makes_trigger(sql))) return refusal;
   std::optional<std::vector<FoundTable>> tables;  // looked for when there is an expression
   const auto word = [&](const DefinedExpression& e, std::string_view statement) {
     if (e.kind == DefinedExpression::kKey) return word_key(s, e);

@@ -18,7 +18,7 @@ using Kind = SqlExpression::Kind;
 std::vector<Dated> DatedStatement::held_by(const std::vector<std::string_view>& names) {
   const auto& columns = written_columns(s_, name_of(statement_.target()));
   std::vector<Dated> held(names.size());
-  for (const TablesWithDates::Written& column : columns) {
+  for (const TablesInSql::Written& column : columns) {
     Dated is{column.kob_type, column.size};
     is.behind_point = column.behind_point;
     if (names.empty()) held.push_back(is);
@@ -45,7 +45,7 @@ void DatedStatement::convert_value(const SqlExpression& value, Dated column) {
   if (column.type == GX_DATE_TYPE || column.is_uuid()) return convert(value, column, Use::kWriting);
   if (has_letters(column.type)) return write_text(value, column.size);
   if (column.type == GX_RASTER_TYPE) return refuse_image(value);
-  if (holds_numbers(column.type) && s_.dates->is_clients) return write_number(value, column);
+  if (holds_numbers(column.type) && s_.preparing.is_clients) return write_number(value, column);
   const bool is_sure = dated(value).is_moment() && choices(value).empty() && column.size != kInUtc;
   if (column.is_moment() && !is_sure) convert(value, column, Use::kWriting);
 }
@@ -61,7 +61,7 @@ void DatedStatement::write_text(const SqlExpression& value, int32_t size) {
   if (std::exchange(size, size == kPadded ? 0 : size) == kPadded && !is_null(value))
     surround(value.text, "rtrim(", ", ' ')");
   // As many digits as stand there, "12345678901234567890", and no "1.2e+19".
-  if (value.kind == Kind::kNumber && s_.dates->is_clients && value.word.size() > 1 &&
+  if (value.kind == Kind::kNumber && s_.preparing.is_clients && value.word.size() > 1 &&
       value.word.find_first_of("eExX") == value.word.npos &&
       (value.word[0] != '0' || value.word[1] == '.'))
     return edits_.replace(value.text, "'" + std::string(value.word) + "'");
@@ -73,12 +73,12 @@ void DatedStatement::write_text(const SqlExpression& value, int32_t size) {
   if (!is_kept_ && types_.of(value).kob_type == GX_FLOAT32_TYPE)
     return surround(value.text, "kob_real_text(", ")");
   const std::optional<int32_t> digits =
-      is_kept_ || !s_.dates->is_clients ? std::nullopt : digits_behind_point(types_.of(value));
+      is_kept_ || !s_.preparing.is_clients ? std::nullopt : digits_behind_point(types_.of(value));
   const bool has_digits = digits && (*digits > 0 || value.kind == Kind::kFunction);
   if (has_digits && value.kind != Kind::kNumber)
     return surround(value.text, "kob_amount(", ", " + std::to_string(*digits) + ")");
   const bool may_be_double = value.kind == Kind::kName || value.kind == Kind::kOperator;
-  if (may_be_double && !is_kept_ && s_.dates->is_clients && !dated(value) &&
+  if (may_be_double && !is_kept_ && s_.preparing.is_clients && !dated(value) &&
       types_.of(value).kob_type == GX_FLOAT64_TYPE)
     surround(value.text, "kob_digits(", ")");
 }
@@ -117,7 +117,7 @@ void DatedStatement::check_returned(const SqlExpression& value) {
 void DatedStatement::write() {
   const std::string_view verb = statement_.verb();
   const bool writes_rows = verb == "INSERT" || verb == "UPDATE";
-  if ((writes_rows || verb == "DELETE") && !is_kept_ && s_.dates->is_clients) {
+  if ((writes_rows || verb == "DELETE") && !is_kept_ && s_.preparing.is_clients) {
     visit(statement_, [this](const SqlExpression& e) { check_cast(e); });
     for (const SqlSelect::Item& item : statement_.query().selects[0]->items)
       check_returned(item.value);

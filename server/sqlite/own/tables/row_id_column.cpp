@@ -200,9 +200,12 @@ int32_t count_from(Session& s, std::u16string_view table, int64_t first) {
 
 bool has_long_ids(Session& s, std::u16string_view table, std::u16string_view column) {
   if (!s.database.key_column(table, column).is_key) return false;
-  Statement row =
-      ask_catalogue(s, "SELECT mark FROM kob_columns WHERE table_name = ? AND column_name = ?");
-  return row.ok() && row.bind(1, table).bind(2, column).step() && (row.number(0) & kLongIds) != 0;
+  return s.long_ids.get(s, std::u16string(table) + u'\0' + std::u16string(column), [&] {
+    Statement row =
+        ask_catalogue(s, "SELECT mark FROM kob_columns WHERE table_name = ? AND column_name = ?");
+    return row.ok() && row.bind(1, table).bind(2, column).step() &&
+           (row.number(0) & kLongIds) != 0;
+  });
 }
 
 int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column) {
