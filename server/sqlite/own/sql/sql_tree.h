@@ -148,7 +148,7 @@ class SqlStatement {
   // "SELECT" (also for VALUES), "INSERT" (also for REPLACE), "UPDATE", "DELETE", "CREATE" for a
   // table or view AS SELECT; or empty.
   std::string_view verb() const { return verb_; }
-  // The last three but CREATE, and the table whose rows they write.
+  // Is it an INSERT, UPDATE or DELETE? And the table whose rows it writes.
   bool writes() const { return !verb_.empty() && verb_ != "SELECT" && verb_ != "CREATE"; }
   const SqlTable& target() const { return query_->selects[0]->tables[0]; }
 

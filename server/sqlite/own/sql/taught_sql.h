@@ -11,8 +11,9 @@
 //   computed_types()   when results are described
 //
 // Each step takes a WordedText, which has the tree of the text (sql_tree.h) and the types of its
-// expressions (expression_types.h). It makes SqlEdits, and gives "" where it leaves a text alone,
-// which the letters of most texts show at once.
+// expressions (expression_types.h); what there is of tables, known_tables.h tells. It makes
+// SqlEdits, and gives "" where it leaves a text alone, which the letters of most texts show at
+// once.
 //
 // This is all that the steps do:
 //
