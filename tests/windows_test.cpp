@@ -16,11 +16,12 @@ namespace {
 
 class Windows : public kob::test::Places {
  protected:
-  // A layer of this name in a system.
-  void make(const char* table, int32_t system) {
+  // A layer of this name in a system, perhaps with room for what lies far outside.
+  void make(const char* table, int32_t system, bool is_roomy = false) {
     GX_coordref_free(metres_);
     ASSERT_EQ(GX_coordref_create(&metres_), GXE_SUCCESS);
     ASSERT_EQ(GX_coordref_set_by_id(metres_, system), GXE_SUCCESS);
+    if (is_roomy) ASSERT_EQ(GX_coordref_set_xy(metres_, -2e8, -2e8, 1e6), GXE_SUCCESS);
     ASSERT_EQ(run(("CREATE TABLE " + std::string(table) + " (id INTEGER PRIMARY KEY)").c_str()),
               GXE_SUCCESS);
     ASSERT_EQ(make_layer(std::u16string(table, table + strlen(table)),
@@ -205,19 +206,64 @@ TEST_F(Windows, KnowAreasWhereDegreesBeginAgain) {
         << c.table << " " << c.window.minx << " " << c.window.maxy << " " << c.method;
 }
 
-// Wherever a table of the world's longitudes begins, there is no border.
-// In the layer's own degrees, too, and where it is seen as points with an index.
-TEST_F(Windows, GoOnBeyondTheEndOfDegrees) {
-  ASSERT_NO_FATAL_FAILURE(make("islands", 4326));
-  for (const auto& [id, place] : {std::pair{1, "POINT (175 0)"},
-                                  {2, "POINT (-175 0)"},
-                                  {3, "POINT (0 0)"},
-                                  {4, "POINT (-179 60)"}})
-    ASSERT_NO_FATAL_FAILURE(add("islands", id, place));
-  EXPECT_EQ(find("islands", {170, -20, 190, 20}, SM_AI), (std::vector<int32_t>{1, 2}));
-  EXPECT_EQ(find("islands", {-190, -20, -170, 70}, SM_SC), (std::vector<int32_t>{1, 2, 4}));
-  EXPECT_EQ(find("islands", {-190, -20, -170, 20}, SM_ENVP), (std::vector<int32_t>{1, 2}));
-  EXPECT_EQ(find("islands", {170, -20, 180, 20}, SM_AI), (std::vector<int32_t>{1}));
+// Wherever a table of the world's longitudes begins, there is no border: neither for windows, how
+// wide they may be, nor for shapes that go on beyond the end of their plane. In the layer's own
+// system, too, and where it is seen as points with an index.
+TEST_F(Windows, GoOnBeyondTheEndOfTheirPlane) {
+  struct Box {
+    double west, east, south, north;
+  };
+  const Box boxes[] = {{175, 175, 0, 0},     {-175, -175, 0, 0},   {0, 0, 0, 0},
+                       {-179, -179, 60, 60}, {170, 190, -25, -10}, {-189, -185, 5, 15},
+                       {358, 365, 30, 40},   {200, 200, 50, 50},   {-60, 100, 20, 45}};
+  const Box windows[] = {{170, 190, -20, 20},   {-190, -170, -20, 70}, {170, 179, -20, 20},
+                         {-176, -174, -30, -5}, {-5, 10, -80, 80},     {0, 360, -80, 80},
+                         {-150, 210, 10, 70},   {-100, 400, -30, 55},  {180, 540, -80, 80},
+                         {176, 184, -20, -15},  {-165, -155, 40, 60},  {-1000, 1000, -88, 88}};
+  for (const auto& [system, degree] : {std::pair{4326, 1.0}, {3857, 20037508.342789244 / 180}}) {
+    const std::string table = "around_" + std::to_string(system);
+    ASSERT_NO_FATAL_FAILURE(make(table.c_str(), system, true));
+    GX_SHAPE* shape = nullptr;
+    ASSERT_EQ(GX_shape_create(metres_, &shape), GXE_SUCCESS);
+    const auto take = [&](const Box& box) {
+      GX_ENVELOPE e{box.west * degree, box.south * degree, box.east * degree, box.north * degree};
+      const GX_POINT place{e.minx, e.miny};
+      ASSERT_EQ(e.minx < e.maxx ? GX_shape_generate_rectangle(&e, shape)
+                                : GX_shape_generate_point(1, &place, nullptr, nullptr, shape),
+                GXE_SUCCESS);
+    };
+    // Those that are searched before there is anything beyond the end find it, too.
+    for (const size_t known : {size_t{4}, std::size(boxes)}) {
+      for (size_t i = known == 4 ? 0 : 4; i < known; ++i) {
+        ASSERT_NO_FATAL_FAILURE(take(boxes[i]));
+        ASSERT_NO_FATAL_FAILURE(add(table.c_str(), static_cast<int32_t>(i), shape));
+      }
+      for (const Box& w : windows) {
+        std::vector<int32_t> meeting, within, apart;
+        for (size_t i = 0; i < known; ++i) {
+          const Box& box = boxes[i];
+          const bool is_between = box.south > w.south && box.north < w.north;
+          const bool is_around = w.east - w.west >= 360;
+          bool meets = is_around, lies_within = is_around;
+          for (int turn = -1440; turn <= 1440; turn += 360) {
+            const double west = box.west + turn, east = box.east + turn;
+            meets |= west < w.east && east > w.west;
+            lies_within |= west > w.west && east < w.east;
+          }
+          meets &= box.south < w.north && box.north > w.south;
+          (meets ? meeting : apart).push_back(static_cast<int32_t>(i));
+          if (lies_within && is_between) within.push_back(static_cast<int32_t>(i));
+        }
+        ASSERT_NO_FATAL_FAILURE(take(w));
+        const std::string place = table + " " + std::to_string(w.west);
+        for (const int32_t method : {SM_AI, SM_ENVP})
+          EXPECT_EQ(find(table.c_str(), shape, method), meeting) << place << " " << method;
+        EXPECT_EQ(find(table.c_str(), shape, SM_SC), within) << place;
+        EXPECT_EQ(find(table.c_str(), shape, SM_AI, 0), apart) << place;
+      }
+    }
+    GX_shape_free(shape);
+  }
 }
 
 TEST_F(Windows, OfTheWorldHaveNoSides) {

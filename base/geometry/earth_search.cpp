@@ -205,11 +205,21 @@ void EarthSearch::find_windows() {
   if (windows_.size() == 1 && is_within(chart, windows_.front())) return windows_.clear();
   // What lies outside may be there once more.
   const GX_ENVELOPE all = range_of(*plane_);
-  for (const GX_ENVELOPE& side : {GX_ENVELOPE{all.minx, all.miny, chart.minx, all.maxy},
-                                  GX_ENVELOPE{chart.maxx, all.miny, all.maxx, all.maxy},
-                                  GX_ENVELOPE{chart.minx, all.miny, chart.maxx, chart.miny},
-                                  GX_ENVELOPE{chart.minx, chart.maxy, chart.maxx, all.maxy}})
-    if (side.minx < side.maxx && side.miny < side.maxy) windows_.push_back(side);
+  const Turn turn = turn_of(plane_->coordsys);
+  std::vector<GX_ENVELOPE> outside;
+  for (const GX_ENVELOPE& window : windows_) {
+    const std::vector<GX_ENVELOPE> places = at_all_turns(window, turn);
+    outside.insert(outside.end(), places.begin() + 1, places.end());
+  }
+  join_boxes(&outside);
+  outside.push_back({all.minx, all.miny, all.maxx, chart.miny});
+  outside.push_back({all.minx, chart.maxy, all.maxx, all.maxy});
+  if (turn.length == 0) {
+    outside.push_back({all.minx, chart.miny, chart.minx, chart.maxy});
+    outside.push_back({chart.maxx, chart.miny, all.maxx, chart.maxy});
+  }
+  for (const GX_ENVELOPE& box : outside)
+    if (box.minx < box.maxx && box.miny < box.maxy && boxes_meet(box, all)) windows_.push_back(box);
 }
 
 // --- Shapes ---

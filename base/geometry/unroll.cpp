@@ -8,33 +8,6 @@
 #include "base/projection/ku.h"
 
 namespace kob::shape {
-
-Turn turn_of(const KU_COORDSYS* system) {
-  if (ku_geogcs_p(system)) return {2 * M_PI / ku_unit_factor(ku_geogcs_unit(system))};
-  // Meridians are upright there, and equally far from each other.
-  constexpr int kMeridians = 8;
-  const KU_COORDSYS* base = ku_projcs_geogcs(system);
-  const double step = 2 * M_PI / kMeridians / ku_unit_factor(ku_geogcs_unit(base));
-  GX_POINT places[2 * kMeridians];
-  for (int i = 0; i < kMeridians; ++i) {
-    const double x = (i + 0.5 - kMeridians / 2) * step;
-    places[i] = {x, 0};
-    places[i + kMeridians] = {x, step};
-  }
-  if (ku_transform(base, system, nullptr, 1, 2 * kMeridians, places, nullptr)) return {};
-  const auto left = std::min_element(places, places + kMeridians,
-                                     [](const auto& p, const auto& q) { return p.x < q.x; });
-  const auto at = [&](int i) { return (left - places + i) % kMeridians; };
-  const double between = places[at(1)].x - left->x, little = std::abs(between) * 1e-6;
-  for (int i = 0; i < kMeridians; ++i) {
-    const GX_POINT &low = places[at(i)], &high = places[at(i) + kMeridians];
-    if (std::abs(low.x - left->x - i * between) > little || std::abs(high.x - low.x) > little ||
-        std::abs(low.y - places[0].y) > little || std::abs(high.y - places[kMeridians].y) > little)
-      return {};
-  }
-  return {kMeridians * between, left->x + (kMeridians - 1) * between / 2};
-}
-
 namespace {
 
 // A line or ring, by its first point and its first place.

@@ -10,6 +10,7 @@
 
 #include "base/geometry/geometry.h"
 #include "base/geometry/projected_ring.h"
+#include "base/geometry/turn.h"
 
 namespace kob::shape {
 
@@ -23,13 +24,6 @@ double width_of(const auto& things, X&& x) {
   }
   return right - left;
 }
-
-// Of degrees, and of maps that roll a cylinder around the earth: the way once around it along x,
-// which is 0 in other planes, and about where x has its middle.
-struct Turn {
-  double length = 0, middle = 0;
-};
-Turn turn_of(const KU_COORDSYS* system);
 
 // Could something so wide reach around the earth? Hardly anything does, so this costs nothing.
 // Where neither of two planes says yes there is nothing to unroll.

@@ -15,6 +15,9 @@
  *   GX_connection_get_spatial_filter_sql(connection, "places.shape", 11, 0, NULL, condition);
  *   GX_stream_set_dynamic_bind(stream, 1, GX_STRING_TYPE, sizeof window, window, &value_present);
  *
+ * That shape lies in the plane of the layer, and finds nothing beyond the end of that, as a window
+ * from 170 to 190 degrees at -175: filters of a stream do.
+ *
  * Only envelopes in PostgreSQL are found by the index of the layer; all else looks at each row that
  * other conditions leave. Spatial filters of a stream use the index always.
  *

@@ -47,6 +47,8 @@ enum {
  * of 64 bits, is the one to take with GX_stream_set_spatial_constraints64; GX_FILTER is its like
  * for UTF-16. The two with 32 are for programs whose ids have 32 bits. The shape may have another
  * coordinate system than the layer, and reach beyond what that holds: the whole world, if need be.
+ * In degrees, and on maps that go around the earth, it may lie beyond the end: from 170 to 190 it
+ * finds what is at -175. Shapes that lie from 170 to 190 themselves are found at -175, too.
  */
 typedef struct GX_FILTER {
   WChar table[420];

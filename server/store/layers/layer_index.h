@@ -50,6 +50,8 @@ std::string rows_in_windows(Session& s, const Layer& layer, const std::string& t
 // The envelope of all shapes, from the index where there is one. It may be larger by what 32 bits
 // round away, and by shapes that have gone. Empty without shapes.
 GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer);
+// May there be shapes that reach beyond an end of the plane, which begins again there?
+bool may_lie_beyond_end(Session& s, const Layer& layer, const shape::Turn& turn);
 
 }  // namespace kob::store
 

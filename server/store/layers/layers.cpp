@@ -386,6 +386,17 @@ Layer::~Layer() {
   TqCoordRefFree(info.secondary_coordref);
 }
 
+int32_t Layer::find_turn(shape::Turn* turn) const {
+  if (!turn_) {
+    OwnCoordref coordref;
+    const int32_t status = copy_with_system(*info.coordref, &coordref);
+    if (lacks_memory(status)) return status;
+    turn_ = status ? shape::Turn{} : shape::turn_of(coordref->coordsys);
+  }
+  *turn = *turn_;
+  return GXE_SUCCESS;
+}
+
 std::shared_ptr<Layer> copy_layer(const Layer& layer, std::u16string_view table,
                                   std::u16string_view column) {
   auto copy = std::make_shared<Layer>();

@@ -5,8 +5,10 @@
 #define KOB_SERVER_STORE_LAYERS_LAYERS_H_
 
 #include <memory>
+#include <optional>
 #include <vector>
 
+#include "base/geometry/turn.h"
 #include "kob/layer.h"
 #include "server/store/session/session.h"
 
@@ -19,10 +21,15 @@ struct Layer {
   int32_t id() const { return info.layer_id; }
   // Else it has the id of one in another table, whose reference it follows.
   bool is_in_its_table() const { return !is_of_view && !is_of_cells; }
+  // Where the plane of its shapes begins again.
+  int32_t find_turn(shape::Turn* turn) const;
 
   GX_LAYERINFO info{};
   bool is_of_view = false;   // see layer_of_view()
   bool is_of_cells = false;  // see outlines_of_cells()
+
+ private:
+  mutable std::optional<shape::Turn> turn_;  // once somebody has asked
 };
 using LayerPtr = std::shared_ptr<const Layer>;
 // A column of shapes that another program has made is a layer, too, where the database can tell

@@ -99,6 +99,7 @@ int32_t Cursor::follow_types(Session& s) {
 
 // The statement as the filters and the state want it, with all that is bound.
 int32_t Cursor::make_ready(Session& s, bool has_lines) {
+  if (plan.has_query()) settings.filters.follow_layer(settings.sight);
   const bool needs_words = statement.ok() && s.database.has_outdated_words(statement);
   const bool is_planned_anew = plan.has_query() && (settings.filters.have_changed || needs_words);
   if (needs_words && meant_.is_own_sql)

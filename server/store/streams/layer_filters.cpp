@@ -1,5 +1,6 @@
 #include "server/store/streams/layer_filters.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "server/store/session/names.h"
@@ -18,6 +19,11 @@ void LayerFilters::drop() {
   layer_.reset();
   tested_.reset();
   have_changed = true;
+}
+
+void LayerFilters::follow_layer(const Sight& sight) {
+  if (std::ranges::any_of(filters_, [&](const auto& made) { return made->is_outdated(sight); }))
+    drop();
 }
 
 int32_t LayerFilters::set(Session& s, Sight& sight, const Query& query, GivenFilters filters,

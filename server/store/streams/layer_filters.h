@@ -29,6 +29,9 @@ class LayerFilters {
   // Makes those that have waited for a query, and all when their layer has another reference.
   int32_t make(Session& s, Sight& sight, const Query& query);
 
+  // Leaves them to be made anew where the layer has got shapes that they don't look for.
+  void follow_layer(const Sight& sight);
+
   const std::vector<std::unique_ptr<SpatialFilter>>& list() const { return filters_; }
   const LayerPtr& layer() const { return layer_; }  // that is searched; null without filters
   const SpatialFilter* find(size_t filter) const {

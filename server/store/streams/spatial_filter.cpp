@@ -9,6 +9,7 @@
 #include "client/shape/shape.h"
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
+#include "own/layers/layer_index.h"
 #include "server/store/layers/stored_shape.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
@@ -78,6 +79,8 @@ SpatialFilter::~SpatialFilter() {
 }
 
 int32_t SpatialFilter::set(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& layer) {
+  session_ = &s;
+  layer_ = &layer;
   method_ = filter.method;
   truth_ = filter.truth != 0;
   if (method_ == SM_CBM) {
@@ -85,43 +88,37 @@ int32_t SpatialFilter::set(Session& s, Sight& sight, const GX_FILTER& filter, co
     relation_ = filter.cbm_compiled;
   }
   if (filter.filter_type != GX_ID_FILTER)
-    return set_shape(s, *filter.shape, *filter.shape->coordref, layer);
+    return set_shape(sight, *filter.shape, *filter.shape->coordref);
   std::unique_ptr<StoredShape> row;
   const int32_t status = read_row(s, sight, filter, layer, &row);
-  return status ? status : set_shape(s, *row->shape(), *row->layer()->info.coordref, layer);
+  return status ? status : set_shape(sight, *row->shape(), *row->layer()->info.coordref);
 }
 
-// Of a window from 170 to 190 degrees a layer in degrees has one half there, and the other at -180.
-static bool goes_on_beyond_end(const GX_SHAPE& window, const GX_COORDREF& layer) {
-  constexpr double kHalf = 180, kHair = 1e-9;
-  GX_ENVELOPE e{};
-  OwnCoordref system;
-  if (TqShapeIsNil(&window) || GX_shape_get_extent(&window, 0, &e)) return false;
-  const bool may_go_on = e.miny >= -kHalf / 2 - kHair && e.maxy <= kHalf / 2 + kHair &&
-                         e.maxx - e.minx < 2 * kHalf &&
-                         (e.minx < -kHalf - kHair || e.maxx > kHalf + kHair);
-  if (!may_go_on || copy_with_system(layer, &system)) return false;
-  const shape::Earth earth(*system);
-  return earth.is_geographic() && std::abs(earth.unit() * kHalf - M_PI) < kHair;
-}
-
-int32_t SpatialFilter::set_shape(Session& s, const GX_SHAPE& shape, const GX_COORDREF& from,
-                                 const Layer& layer) {
-  const GX_COORDREF& coordref = *layer.info.coordref;
+int32_t SpatialFilter::set_shape(const Sight& sight, const GX_SHAPE& shape,
+                                 const GX_COORDREF& from) {
+  const GX_COORDREF& coordref = *layer_->info.coordref;
   int32_t status = take(shape, from, coordref);
   if (status == GXE_COORDINATE_OUT_OF_RANGE) {
     status = make_roomy(coordref, &roomy_);
     if (!status) status = take(shape, from, *roomy_);
   }
-  if (is_of_no_query(status) || (!status && goes_on_beyond_end(*shape_, coordref)))
-    return take_to_earth(s, shape, from, coordref);
+  if (is_of_no_query(status)) return take_to_earth(shape, from);
+  if (!status) status = layer_->find_turn(&turn_);
   if (status) return status;
   search_.filter = shape_.get();
   // Nothing meets the envelope of an empty shape.
   GX_ENVELOPE e{GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
   GX_shape_get_extent(shape_.get(), 0, &e);
-  windows_ = {e};
+  if (e.minx <= e.maxx && shape::is_beyond_end(e, turn_)) return go_around();
+  stays_within_ends_ = !may_find_beyond_end(sight);
+  windows_ = shape::at_all_turns(e, stays_within_ends_ ? shape::Turn{} : turn_);
   return GXE_SUCCESS;
+}
+
+// Hardly any layer has shapes that go on there. Those of the past may be others than its own.
+bool SpatialFilter::may_find_beyond_end(const Sight& sight) const {
+  const bool sees_past = sight.seen.moment || sight.seen.branch;
+  return turn_.length != 0 && (sees_past || may_lie_beyond_end(*session_, *layer_, turn_));
 }
 
 int32_t SpatialFilter::take(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to) {
@@ -131,15 +128,14 @@ int32_t SpatialFilter::take(const GX_SHAPE& shape, const GX_COORDREF& from, cons
   return take_whole(shape, from, to, made);
 }
 
-int32_t SpatialFilter::take_to_earth(Session& s, const GX_SHAPE& shape, const GX_COORDREF& from,
-                                     const GX_COORDREF& layer) {
+int32_t SpatialFilter::take_to_earth(const GX_SHAPE& shape, const GX_COORDREF& from) {
   OwnCoordref own;
   if (int32_t status = copy_with_system(from, &own)) return status;
-  if (int32_t status = copy_with_system(layer, &system_)) return status;
+  if (int32_t status = copy_with_system(*layer_->info.coordref, &system_)) return status;
   GX_SHAPE source = shape;  // with its reference lent
   source.coordref = own.get();
   earth_ = std::make_unique<shape::EarthSearch>();
-  if (int32_t code = earth_->set(source, *system_, &s.atlases))
+  if (int32_t code = earth_->set(source, *system_, &session_->atlases))
     return GXS_map_shape_error_to_kob(code);
   search_.filter = earth_->filter();
   windows_ = earth_->windows();
@@ -147,6 +143,50 @@ int32_t SpatialFilter::take_to_earth(Session& s, const GX_SHAPE& shape, const GX
   const int32_t code = TqShapeCreate(earth_->filter()->coordref, &made);
   row_.reset(made);
   return GXS_map_shape_error_to_kob(code);
+}
+
+// Of a window from 170 to 190 degrees a layer has one half there, and the other at -180. The earth
+// has room for some turns.
+int32_t SpatialFilter::go_around() {
+  constexpr double kTurns = 2.5;
+  const double reach = kTurns * std::abs(turn_.length);
+  const GX_ENVELOPE room{turn_.middle - reach, -reach, turn_.middle + reach, reach};
+  GX_ENVELOPE e{};
+  GX_shape_get_extent(shape_.get(), 0, &e);
+  if (!shape::is_within(e, room))
+    if (int32_t code = TqShapeClip(shape_.get(), &room, shape_.get()))
+      return GXS_map_shape_error_to_kob(code);
+  return take_to_earth(*shape_, roomy_ ? *roomy_ : *layer_->info.coordref);
+}
+
+// Has a row places beyond the end of the plane, where the filter may have them within it? That is
+// so for hardly any: they are compared on the earth. Each row is asked.
+bool SpatialFilter::goes_on_beyond_end(const GX_SHAPE& stored) const {
+  if (windows_.size() < 2 || earth_) return false;
+  const GX_COORDREF& c = *layer_->info.coordref;
+  const double middle = (turn_.middle - c.falsex) * c.xyunits,
+               reach = std::abs(turn_.length) / 2 * c.xyunits;
+  const auto is_within = [&](const GX_SYSTEM_POINT& point) {
+    return std::abs(static_cast<double>(point.x) - middle) < reach;
+  };
+  if (std::all_of(stored.points, stored.points + stored.num_points, is_within)) return false;
+  GX_ENVELOPE e{};
+  if (TqShapeIsNil(&stored) || TqShapeGetExtent(&stored, 0, &e)) return false;
+  const auto meets = [&](const GX_ENVELOPE& window) { return shape::boxes_meet(window, e); };
+  return std::any_of(windows_.begin() + 1, windows_.end(), meets) &&
+         (!meets(windows_[0]) || shape::is_beyond_end(e, turn_));
+}
+
+int32_t SpatialFilter::make_beyond() {
+  auto made = std::make_unique<SpatialFilter>();
+  made->session_ = session_;
+  made->layer_ = layer_;
+  made->method_ = method_;
+  made->truth_ = truth_;
+  made->relation_ = relation_;
+  const int32_t status = made->take_to_earth(*shape_, roomy_ ? *roomy_ : *layer_->info.coordref);
+  if (!status) beyond_ = std::move(made);
+  return status;
 }
 
 // Other relations can hold for shapes that are far apart.
@@ -158,6 +198,10 @@ int32_t SpatialFilter::test(const GX_SHAPE& stored, bool* passes, int32_t* wante
   *passes = true;
   if (wanted_mask) *wanted_mask = 0;
   if (is_box()) return GXE_SUCCESS;  // the query's conditions say it already
+  if (!compares_envelopes() && goes_on_beyond_end(stored)) {
+    const int32_t status = beyond_ ? GXE_SUCCESS : make_beyond();
+    return status ? status : beyond_->test(stored, passes, wanted_mask);
+  }
   bool holds = false;
   int32_t status = GXE_SUCCESS;
   if (earth_) {

@@ -52,29 +52,37 @@ class SpatialFilter {
   SpatialFilter(const SpatialFilter&) = delete;
 
   // Takes the shape, or that of a row as the stream sees it, into the coordinates of the layer that
-  // is searched. A shape that these can't hold as a whole stays on the earth, and rows are led
-  // there.
+  // is searched, which must outlive this. A shape that these can't hold as a whole stays on the
+  // earth, and rows are led there.
   int32_t set(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& layer);
 
   // Can only rows pass whose envelopes meet one of the windows?
   bool has_box() const;
   // ... and do all of these pass?
   bool is_box() const { return truth_ && compares_envelopes() && !earth_; }
-  // Mostly one, the envelope of the shape.
+  // The first one is mostly the envelope of the shape, and others lie where the plane has the same
+  // places once more.
   const std::vector<GX_ENVELOPE>& windows() const { return windows_; }
   bool meets_window(const GX_ENVELOPE& envelope) const {
     return std::ranges::any_of(
         windows_, [&](const auto& window) { return shape::boxes_meet(window, envelope); });
+  }
+  // May there be shapes by now where no window looks?
+  bool is_outdated(const Sight& sight) const {
+    return stays_within_ends_ && may_find_beyond_end(sight);
   }
   // With a place for the mask it is computed, too: 0 for a filter that compares envelopes.
   int32_t test(const GX_SHAPE& stored, bool* passes, int32_t* mask = nullptr);
 
  private:
   bool compares_envelopes() const { return method_ <= SM_ENVP_BY_GRID; }
-  int32_t set_shape(Session& s, const GX_SHAPE& shape, const GX_COORDREF& from, const Layer& layer);
+  int32_t set_shape(const Sight& sight, const GX_SHAPE& shape, const GX_COORDREF& from);
   int32_t take(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to);
-  int32_t take_to_earth(Session& s, const GX_SHAPE& shape, const GX_COORDREF& from,
-                        const GX_COORDREF& layer);
+  int32_t take_to_earth(const GX_SHAPE& shape, const GX_COORDREF& from);
+  int32_t go_around();
+  bool may_find_beyond_end(const Sight& sight) const;
+  bool goes_on_beyond_end(const GX_SHAPE& stored) const;
+  int32_t make_beyond();
   int32_t compare(const GX_SHAPE& row, bool* holds, int32_t* mask);
   int32_t compare_on_earth(const GX_SHAPE& stored, bool* holds, int32_t* mask);
   // What the parts of a shape are found to be.
@@ -87,11 +95,16 @@ class SpatialFilter {
   int32_t compare_quarters(const GX_SHAPE& stored, const GX_ENVELOPE& extent, int32_t level,
                            Parts* parts);
 
+  Session* session_ = nullptr;
+  const Layer* layer_ = nullptr;
+  shape::Turn turn_;
+  bool stays_within_ends_ = false;  // of the plane, where all shapes of the layer lie
   OwnShape shape_;
   OwnCoordref roomy_;   // of a shape that reaches beyond the layer's own reference
   OwnCoordref system_;  // the layer's, while the shape is on the earth
   std::unique_ptr<shape::EarthSearch> earth_;
-  LibraryShape row_;  // as it is there
+  LibraryShape row_;                       // as it is there
+  std::unique_ptr<SpatialFilter> beyond_;  // the same on the earth, see goes_on_beyond_end()
   TQ_SEARCH search_{};
   std::string relation_;
   int32_t method_ = SM_ENVP;

@@ -351,6 +351,27 @@ GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
   return has_index ? envelope_of_all(s, layer, known_envelope) : present_envelope(s, layer);
 }
 
+// To look there makes each search slower by a tenth. So the index is asked again after a second, or
+// when this session has changed rows.
+bool may_lie_beyond_end(Session& s, const Layer& layer, const shape::Turn& turn) {
+  if (layer.info.eflags & layer_flag::kGeography) return false;  // the globe has no end
+  if (s.database.has_failure()) return true;                     // which somebody has to hear of
+  const LayerPtr shown = layer.is_of_view ? layer_by_id(s, layer.id()) : nullptr;
+  const Layer& stored = shown ? *shown : layer;
+  BeyondEnd& known = s.beyond_ends[layer.id()];
+  const BeyondEnd now{moment_of_extents(), s.database.num_changed_ever()};
+  if (known.second == now.second && known.num_changed == now.num_changed)
+    return known.may_lie_there;
+  known = now;
+  known.may_lie_there =
+      std::ranges::any_of(tables_with_shapes(s, stored), [&](const std::string& table) {
+        const GX_ENVELOPE reach = reach_of_index(s, stored, table);
+        return reach.minx > reach.maxx || shape::is_beyond_end(reach, turn);
+      });
+  s.database.forget_failure();  // without the right to ask the user searches there each time
+  return known.may_lie_there;
+}
+
 std::string plane_sql(const Layer& layer, const std::string& shape) {
   constexpr char kLongestEdge[] = "50000";  // metres
   return layer.info.eflags & layer_flag::kGeography

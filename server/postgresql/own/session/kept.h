@@ -23,6 +23,12 @@ struct ShapeType;
 struct VersionedTable;
 struct ViewExpression;
 
+// May a layer have shapes beyond an end of its plane? As of a second, see may_lie_beyond_end().
+struct BeyondEnd {
+  int64_t second = -1, num_changed = 0;
+  bool may_lie_there = false;
+};
+
 struct Kept {
   void forget_tables() { default_branch.is_told = false; }
   void forget_undone() {}
@@ -72,6 +78,7 @@ struct Kept {
   struct {
     bool can_wait = false, are_waiting = false;
   } put_off_histories;
+  std::map<int32_t, BeyondEnd> beyond_ends;                                      // by layer
   Facts<std::string, std::shared_ptr<const std::vector<ViewExpression>>> views;  // by their stamp
   Facts<int, std::string> stamp_of_views;
   Facts<std::u16string, bool> taking_copies;  // tables, of rows in blocks

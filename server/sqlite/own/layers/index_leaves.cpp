@@ -1,5 +1,7 @@
 #include "own/layers/index_leaves.h"
 
+#include <algorithm>
+
 namespace kob::store {
 
 int IndexLeaves::begin(const Sides& window, ManySides others) {
@@ -54,6 +56,12 @@ int IndexLeaves::read_next(int* levels) {
   ahead_.pop_back();
   if (int code = read(place.node)) return code;
   std::erase_if(rows_.cells, [this](const IndexEntry& entry) { return !meets(entry); });
+  // Most others lie where the layer has nothing.
+  if (place.levels_below == kAsRootSays)
+    std::erase_if(others_, [this](const Sides& window) {
+      return std::ranges::none_of(rows_.cells,
+                                  [&](const IndexEntry& entry) { return meets(entry, window); });
+    });
   *levels = place.levels_below == kAsRootSays ? rows_.depth : place.levels_below;
   return SQLITE_OK;
 }

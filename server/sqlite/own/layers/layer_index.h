@@ -41,6 +41,10 @@ inline bool has_column(Session&, const Layer&) {
 inline int64_t moment_of_extents() {
   return 0;
 }
+// To look there costs less than to know.
+inline bool may_lie_beyond_end(Session&, const Layer&, const shape::Turn&) {
+  return true;
+}
 // A client may have asked for another form, and is told that it has it.
 inline uint32_t with_storage(uint32_t eflags) {
   return eflags & layer_flag::kStorage ? eflags : eflags | layer_flag::kBinary;

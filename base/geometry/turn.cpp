@@ -1,0 +1,109 @@
+#include "base/geometry/turn.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <mutex>
+#include <new>
+#include <optional>
+#include <string>
+#include <unordered_map>
+
+#include "base/thread/at_fork.h"
+
+namespace kob::shape {
+namespace {
+
+// Nothing when the map has no place at all, which can only be for want of memory.
+std::optional<Turn> find_turn(const KU_COORDSYS* system) {
+  // Meridians are upright there, and equally far from each other.
+  constexpr int kMeridians = 8;
+  const KU_COORDSYS* base = ku_projcs_geogcs(system);
+  const double step = 2 * M_PI / kMeridians / ku_unit_factor(ku_geogcs_unit(base));
+  GX_POINT places[2 * kMeridians];
+  for (int i = 0; i < kMeridians; ++i) {
+    const double x = (i + 0.5 - kMeridians / 2) * step;
+    places[i] = {x, 0};
+    places[i + kMeridians] = {x, step};
+  }
+  if (ku_transform(base, system, nullptr, 1, 2 * kMeridians, places, nullptr)) {
+    const std::unique_ptr<KU_PCSINFO, decltype(&ku_pcsinfo_del)> info(ku_pcsinfo_generate(system),
+                                                                      ku_pcsinfo_del);
+    if (!info) return std::nullopt;
+    GX_POINT place{info->central_meridian / ku_unit_factor(ku_geogcs_unit(base)), step};
+    const bool has_places = !ku_transform(base, system, nullptr, 1, 1, &place, nullptr);
+    return has_places ? std::optional(Turn{}) : std::nullopt;
+  }
+  const auto left = std::min_element(places, places + kMeridians,
+                                     [](const auto& p, const auto& q) { return p.x < q.x; });
+  const auto at = [&](int i) { return (left - places + i) % kMeridians; };
+  const double between = places[at(1)].x - left->x, little = std::abs(between) * 1e-6;
+  for (int i = 0; i < kMeridians; ++i) {
+    const GX_POINT &low = places[at(i)], &high = places[at(i) + kMeridians];
+    if (std::abs(low.x - left->x - i * between) > little || std::abs(high.x - low.x) > little ||
+        std::abs(low.y - places[0].y) > little || std::abs(high.y - places[kMeridians].y) > little)
+      return Turn{};
+  }
+  return Turn{kMeridians * between, left->x + (kMeridians - 1) * between / 2};
+}
+
+// Each thread needs some milliseconds to find one.
+class KnownTurns {
+ public:
+  Turn find(const KU_COORDSYS* system) {
+    constexpr size_t kMost = 1000;
+    char text[4096] = "";
+    ku_coordsys_to_string(system, text, sizeof text);
+    {
+      const std::lock_guard guard(mutex_);
+      if (const auto known = turns_.find(text); known != turns_.end()) return known->second;
+    }
+    const std::optional<Turn> turn = find_turn(system);
+    if (!turn || !*text) return turn.value_or(Turn{});
+    const std::lock_guard guard(mutex_);
+    if (turns_.size() >= kMost) turns_.clear();
+    return turns_[text] = *turn;
+  }
+  void lock() { mutex_.lock(); }
+  void unlock() { mutex_.unlock(); }
+
+ private:
+  std::mutex mutex_;
+  std::unordered_map<std::string, Turn> turns_;
+};
+
+KnownTurns& known_turns() {
+  static KnownTurns* const of_process = [] {
+    lock_at_fork<known_turns>();
+    return new KnownTurns;
+  }();
+  return *of_process;
+}
+
+}  // namespace
+
+Turn turn_of(const KU_COORDSYS* system) {
+  if (!system) return {};
+  if (ku_geogcs_p(system)) return {2 * M_PI / ku_unit_factor(ku_geogcs_unit(system))};
+  try {
+    return known_turns().find(system);
+  } catch (const std::bad_alloc&) {
+    return {};
+  }
+}
+
+bool is_beyond_end(const GX_ENVELOPE& box, const Turn& turn) {
+  constexpr double kHalf = 0.5 + 1e-11;  // an end that was rounded is one
+  const double reach = kHalf * std::abs(turn.length);
+  return reach > 0 && (box.minx < turn.middle - reach || box.maxx > turn.middle + reach);
+}
+
+std::vector<GX_ENVELOPE> at_all_turns(const GX_ENVELOPE& box, const Turn& turn) {
+  std::vector<GX_ENVELOPE> boxes = {box};
+  if (turn.length == 0 || box.minx > box.maxx) return boxes;
+  for (const double way : {-turn.length, turn.length})
+    boxes.push_back({box.minx + way, box.miny, box.maxx + way, box.maxy});
+  return boxes;
+}
+
+}  // namespace kob::shape

@@ -1,0 +1,28 @@
+// Planes that go around the earth: degrees, and maps that roll a cylinder around it. Where they end
+// they begin again, and shapes may go on there: what lies a turn away is the same place.
+#ifndef KOB_BASE_GEOMETRY_TURN_H_
+#define KOB_BASE_GEOMETRY_TURN_H_
+
+#include <vector>
+
+#include "base/geometry/tq.h"
+#include "base/projection/ku.h"
+
+namespace kob::shape {
+
+// The way once around the earth along x, which is 0 in other planes, and about where x has its
+// middle.
+struct Turn {
+  double length = 0, middle = 0;
+};
+GX_API Turn turn_of(const KU_COORDSYS* system);
+
+// Does a box reach beyond an end of the plane?
+GX_API bool is_beyond_end(const GX_ENVELOPE& box, const Turn& turn);
+// A box of the plane, and behind it those where a shape that goes on beyond an end has the same
+// places.
+GX_API std::vector<GX_ENVELOPE> at_all_turns(const GX_ENVELOPE& box, const Turn& turn);
+
+}  // namespace kob::shape
+
+#endif  // KOB_BASE_GEOMETRY_TURN_H_
