@@ -409,8 +409,17 @@ TEST_F(PostgresqlImages, ThatCantBeLookedUpAreNotMissing) {
   store_.psql("SET session_replication_role = replica; DELETE FROM kob_store.kob_rasters");
   fetch(1);
   const auto raster = kob::test::new_raster();
-  EXPECT_EQ(GX_stream_get_raster(stream_, 1, raster.get()), GXE_INVALID_COLUMN_VALUE);
-  EXPECT_EQ(GX_stream_query_raster_tile(stream_, nullptr), GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(GX_stream_get_raster(stream_, 1, raster.get()), GXE_RASTER_NOT_FOUND);
+  EXPECT_EQ(GX_stream_query_raster_tile(stream_, nullptr), GXE_RASTER_NOT_FOUND);
+}
+
+TEST_F(PostgresqlImages, GoWithTablesThatSqlDrops) {
+  store_.psql("CREATE TABLE plain (id integer)");
+  ASSERT_EQ(run("CREATE VIEW seen AS SELECT id FROM photos"), GXE_SUCCESS);
+  EXPECT_NE(run("DROP TABLE photos"), GXE_SUCCESS);  // the view needs it
+  EXPECT_TRUE(is_there(1, first_));
+  ASSERT_EQ(run("DROP TABLE IF EXISTS plain, \"photos\" CASCADE"), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_store.kob_rasters"), "0");
 }
 
 TEST_F(PostgresqlImages, OfADroppedTableAreNobodys) {

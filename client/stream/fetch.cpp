@@ -100,7 +100,7 @@ const char* why_unfit(int32_t type) {
     case GX_UUID_TYPE:
       return "it is no text, or longer than the column is declared";
     case GX_RASTER_TYPE:
-      return "its image is not there, or damaged";
+      return "its image has gone, perhaps since the row was fetched: fetch it again";
     case GX_INT16_TYPE:
     case GX_INT32_TYPE:
       return "it is no whole number, or needs more bits than the column has: SQL computes with 64 "
@@ -114,9 +114,10 @@ const char* why_unfit(int32_t type) {
 
 // The server had a value there that is none of the column's type.
 int32_t tell_unfit(Stream& stream, int16_t column) {
-  explain(stream, std::string("the value in the store can't be read: ") +
-                      why_unfit(stream.definition(column).kob_type));
-  return at_column(stream, column, GXE_INVALID_COLUMN_VALUE);
+  const int32_t type = stream.definition(column).kob_type;
+  explain(stream, std::string("the value in the store can't be read: ") + why_unfit(type));
+  return at_column(stream, column,
+                   type == GX_RASTER_TYPE ? GXE_RASTER_NOT_FOUND : GXE_INVALID_COLUMN_VALUE);
 }
 
 // Each column gets its value. The status is that of the first one that has none to give.

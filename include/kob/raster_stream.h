@@ -65,7 +65,8 @@
 #include "kob/raster_value.h"
 #include "kob/stream.h"
 
-/* What a fetched row has, into a record that the caller has made. Columns count from 1. */
+/* What a fetched row has, into a record that the caller has made. Columns count from 1. In
+ * PostgreSQL an image may go while its row comes: GXE_RASTER_NOT_FOUND. */
 GX_API int32_t GX_stream_get_raster(GX_STREAM* stream, int16_t column, GX_RASTERATTR* raster_ptr);
 /* After an insert with pixels. */
 GX_API int32_t GX_stream_last_inserted_raster_id(GX_STREAM* stream, int32_t* raster_id);
