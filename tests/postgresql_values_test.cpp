@@ -213,6 +213,25 @@ TEST_F(PostgresqlValues, HaveAllDigitsOfNewOnes) {
             "12345678901234567890.1234 9007199254740993.0000");
 }
 
+TEST_F(PostgresqlValues, HaveTheSameDigitsWhenTheyComeInBlocks) {
+  store_.psql("CREATE TABLE single (v numeric, w numeric(25,2)); CREATE TABLE block (LIKE single)");
+  const char* columns[] = {"v", "w"};
+  for (const char* table : {"single", "block"}) {
+    ASSERT_EQ(GX_stream_insert_table(stream_, table, 2, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, !strcmp(table, "block")), GXE_SUCCESS);
+    for (const double v : {0.0, -0.01, 12.345, 99999.995, 0.00012, 1e-9, 1e20, 123456789.125, -1e4,
+                           10000.5, 9007199254740993.0}) {
+      ASSERT_EQ(GX_stream_set_double(stream_, 1, &v), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_double(stream_, 2, &v), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS) << v;
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  EXPECT_EQ(store_.psql("TABLE block"), store_.psql("TABLE single"));
+  // A row that comes by itself has a savepoint.
+  EXPECT_EQ(store_.psql("SELECT count(DISTINCT xmin::text) FROM block"), "1");
+}
+
 // Areas keep the borders that they have with their neighbours, also between the points of the grid.
 TEST_F(PostgresqlValues, StayTheShapesThatTheyAre) {
   const char* columns[] = {"v"};

@@ -3,7 +3,9 @@
 #include <poll.h>
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
+#include <utility>
 
 #include "own/database/cell.h"
 #include "server/store/database/sql_tokens.h"
@@ -27,12 +29,13 @@ enum : Oid {
   kDate = 1082,
   kTime = 1083,
   kTimestamp = 1114,
+  kNumeric = 1700,
   kUuid = 2950,
 };
 // Not XML: in binary PostgreSQL would read its text by the character set that it tells, in which it
 // is no more (documents.h).
-constexpr Oid kKnown[] = {kBytea,  kInt8,    kInt2, kInt4, kTextType,  kFloat4,
-                          kFloat8, kVarchar, kDate, kTime, kTimestamp, kUuid};
+constexpr Oid kKnown[] = {kBytea,   kInt8, kInt2, kInt4,      kTextType, kFloat4, kFloat8,
+                          kVarchar, kDate, kTime, kTimestamp, kNumeric,  kUuid};
 
 template <class T>
 void append_value(std::string& bytes, T number) {
@@ -62,6 +65,43 @@ bool put_real(const BoundValue& value, std::string& bytes) {
     append_value(bytes, static_cast<Real>(value.real));
   else
     return false;
+  return true;
+}
+
+// With the digits of its text, as an INSERT would bring it: four of them in each number, of which
+// one ends at the decimal point.
+bool put_numeric(BoundValue value, std::string& bytes) {
+  if (value.kind != BoundValue::kWhole && value.kind != BoundValue::kReal) return false;
+  std::string_view text = value.as_text(kNumeric);
+  const bool is_negative = text.starts_with('-');
+  if (is_negative) text.remove_prefix(1);
+  int exponent = 0;
+  if (const size_t e = text.find('e'); e != text.npos) {
+    const char* const begin = text.data() + e + 1;
+    std::from_chars(begin + (*begin == '+'), text.data() + text.size(), exponent);
+    text = text.substr(0, e);
+  }
+  const size_t point = std::min(text.find('.'), text.size());
+  std::string digits(text.substr(0, point));
+  if (point < text.size()) digits += text.substr(point + 1);
+  if (digits.find_first_not_of("0123456789") != digits.npos)
+    return false;  // it is infinite, or none
+  int before = static_cast<int>(point) + exponent;
+  const int behind = std::max(0, static_cast<int>(digits.size()) - before);
+  if (before < 0) digits.insert(0, static_cast<size_t>(-std::exchange(before, 0)), '0');
+  digits.resize(std::max(digits.size(), static_cast<size_t>(before)), '0');
+  digits.insert(0, static_cast<size_t>(-before & 3), '0');
+  digits.resize((digits.size() + 3) & ~size_t{3}, '0');
+  append_number(bytes, static_cast<int32_t>(8 + digits.size() / 2));
+  append_number(bytes, static_cast<int16_t>(digits.size() / 4));
+  append_number(bytes, static_cast<int16_t>((before + 3) / 4 - 1));
+  append_number(bytes, static_cast<int16_t>(is_negative ? 0x4000 : 0));
+  append_number(bytes, static_cast<int16_t>(behind));
+  for (size_t i = 0; i < digits.size(); i += 4) {
+    int16_t four = 0;
+    std::from_chars(&digits[i], &digits[i] + 4, four);
+    append_number(bytes, four);
+  }
   return true;
 }
 
@@ -141,6 +181,8 @@ bool CopyIn::put(const BoundValue& value, Oid type) {
       return put_real<float>(value, rows_);
     case kFloat8:
       return put_real<double>(value, rows_);
+    case kNumeric:
+      return put_numeric(value, rows_);
     case kTimestamp:
     case kDate:
     case kTime:
