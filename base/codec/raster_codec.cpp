@@ -5,6 +5,7 @@
 #include <limits>
 #include <new>
 #include <span>
+#include <string>
 
 #include "base/codec/jp2_stream.h"
 #include "base/codec/jpeg_stream.h"
@@ -99,6 +100,31 @@ Frame read_frame(std::span<const char> from) {
   from = from.subspan(kLongHeader);
   if (length >= from.size()) fail(RasterCodec::kFailed);
   return {from.first(length), from.subspan(length)};
+}
+
+// Where a tile reaches over the edge of its image, black beside the last pixels would bleed into
+// them. So they go on there. `valid` has a bit for each pixel.
+std::string with_wide_edges(const char* pixels, int components, int width, int height,
+                            const char* valid) {
+  int left = width, right = -1, top = height, bottom = -1;
+  for (int y = 0, i = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x, ++i) {
+      if (!(valid[i / 8] & 0x80 >> i % 8)) continue;
+      left = std::min(left, x), right = std::max(right, x);
+      top = std::min(top, y), bottom = y;
+    }
+  const auto pixel = static_cast<size_t>(components), line = pixel * static_cast<size_t>(width);
+  std::string wide(pixels, line * static_cast<size_t>(height));
+  if (bottom < 0) return wide;
+  const auto line_at = [&](int y) { return wide.data() + line * static_cast<size_t>(y); };
+  for (int y = top; y <= bottom; ++y)
+    for (int x = 0; x < width; ++x)
+      if (x < left || x > right)
+        std::memcpy(line_at(y) + pixel * static_cast<size_t>(x),
+                    line_at(y) + pixel * static_cast<size_t>(x < left ? left : right), pixel);
+  for (int y = 0; y < height; ++y)
+    if (y < top || y > bottom) std::memcpy(line_at(y), line_at(y < top ? top : bottom), line);
+  return wide;
 }
 
 void write_header(char* to, bool has_bitmap, bool has_no_tables, int length) {
@@ -251,8 +277,12 @@ void RasterCodec::encode(char* dst, const char* src, int& size, int count, int d
   if (int64_t{width} * height > count || int64_t{count} * components > dataSize) fail(kFailed);
   const bool is_framed = kind != kPlainJpeg, has_bitmap = is_framed && size > dataSize;
   int end = !is_framed ? 0 : has_bitmap ? kLongHeader : kShortHeader;
-  const int length = methods->encode_image(dst + end, scratchSize - end, src, components, width,
-                                           height, word, quality);
+  std::string wide;
+  if (has_bitmap && kind == kJpeg)
+    wide = with_wide_edges(src, components, width, height, src + dataSize);
+  const int length =
+      methods->encode_image(dst + end, scratchSize - end, wide.empty() ? src : wide.data(),
+                            components, width, height, word, quality);
   end += length;
   if (is_framed) write_header(dst, has_bitmap, kind == kJpeg, length);
   if (has_bitmap)

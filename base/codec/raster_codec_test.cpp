@@ -123,6 +123,26 @@ TEST(RasterCodec, GivesTilesBack) {
     }
 }
 
+// Most images end within their last tiles.
+TEST(RasterCodec, KeepsTheColoursOfAnEdge) {
+  constexpr int kWidth = 21, kHeight = 13;
+  const int pixels = word(kUint8, 2, kRgb), components = data_size(pixels) / kCount;
+  std::string tile(static_cast<size_t>(data_size(pixels) + kBitmap), '\0');
+  const auto for_each_valid = [&](auto&& see) {
+    for (int y = 0; y < kHeight; ++y)
+      for (int x = 0; x < kWidth; ++x) see(static_cast<size_t>(y * kSide + x));
+  };
+  for_each_valid([&](size_t i) {
+    tile[static_cast<size_t>(data_size(pixels)) + i / 8] |= static_cast<char>(0x80 >> i % 8);
+    std::fill_n(&tile[i * static_cast<size_t>(components)], components, '\xC8');
+  });
+  RasterCodec codec;
+  const std::string got = decode(codec, encode(codec, tile, pixels), pixels);
+  for_each_valid([&](size_t i) {
+    ASSERT_NEAR(static_cast<uint8_t>(got[i * static_cast<size_t>(components)]), 0xC8, 3) << i;
+  });
+}
+
 // What others have stored must stay readable, and the other way round.
 TEST(RasterCodec, StoresTheFormsThatOthersRead) {
   RasterCodec codec;

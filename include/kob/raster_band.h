@@ -19,6 +19,8 @@ enum {
   GX_PIXEL_REAL64 = 512
 };
 
+/* JPEG knows no values below 0: it takes those of GX_PIXEL_INT8 for 128 to 255, and beside others
+ * they come back far off. The others keep them. */
 enum {
   GX_COMPRESSION_NONE = 0,
   GX_COMPRESSION_LZ77 = 1,

@@ -117,7 +117,8 @@ GX_API int32_t GX_rasterattr_set_compression_property(GX_RASTERATTR* handle, con
 /* --- Where the pixels of a new raster come from, and what goes with them */
 
 /* Without a callback the new image has no pixels yet: GX_MOSAIC_MERGE brings them. A value that was
- * read is no copy of its image, and for a new row it needs a callback, too. */
+ * read is no copy of its image, and for a new row it needs a callback, too. Lines that
+ * it gives beyond the last one of the image are left out. */
 GX_API int32_t GX_rasterattr_set_callback(GX_RASTERATTR* handle, GX_RASTER_CALLBACK callback,
                                           void* context);
 GX_API int32_t GX_rasterattr_set_mask_mode(GX_RASTERATTR* handle, int32_t mode);
