@@ -62,6 +62,32 @@ TEST_F(Log, StaysShortWhileOthersRead) {
   }
 }
 
+// All that is written meanwhile stays in the log, which gets short when the result is closed.
+TEST_F(Log, KeepsNobodyFromWritingWhileAResultIsOpen) {
+  fill();
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+  for (const char* patience : {"SELECT 1", "PRAGMA busy_timeout = 100"}) {
+    SCOPED_TRACE(patience);
+    EXPECT_EQ(run(patience), 0);
+    sqlite3_stmt* open = nullptr;
+    ASSERT_EQ(sqlite3_prepare_v2(other, "SELECT * FROM t", -1, &open, nullptr), SQLITE_OK);
+    EXPECT_EQ(sqlite3_step(open), SQLITE_ROW);
+    std::chrono::steady_clock::duration longest{};
+    while (length() < 130u << 20) {
+      const auto begin = std::chrono::steady_clock::now();
+      write_2_mb();
+      longest = std::max(longest, std::chrono::steady_clock::now() - begin);
+      std::this_thread::sleep_for(milliseconds(20));
+    }
+    EXPECT_LT(longest, milliseconds(1000));
+    sqlite3_finalize(open);
+    for (int i = 0; i < 3; ++i) write_2_mb();
+    EXPECT_LT(length(), 20u << 20);
+  }
+  sqlite3_close(other);
+}
+
 // His own result is in the way of the log, and stays there for as long as he waits.
 TEST_F(Log, KeepsNobodyWaitingForHimself) {
   fill();

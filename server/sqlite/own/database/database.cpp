@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <cstring>
 #include <thread>
@@ -189,7 +188,9 @@ bool Database::prepare_writing() {
   }
   // What was committed survives the end of the process and of the machine. Where there is no log,
   // that takes more than FULL: the journal must be gone from its folder.
-  return run("PRAGMA synchronous = EXTRA") && run("PRAGMA foreign_keys = ON");
+  return run("PRAGMA synchronous = EXTRA") && run("PRAGMA foreign_keys = ON") &&
+         // A log that was long gives its room back, also when SQLite itself begins it anew.
+         run("PRAGMA journal_size_limit = 16000000");
 }
 
 void Database::limit_memory() {
@@ -282,45 +283,20 @@ void Database::follow_own_commit() {
   if (others_.head == before_commit_ && now[2] == before_commit_[2] + 1) others_.head = now;
 }
 
-// Behind a commit that finds a thousand pages in the log, SQLite writes them into the store, and
-// begins the log anew once nobody reads there. While requests overlap that never comes, and the log
-// would grow for ever. So whoever finds it long waits for those who read in it just now. All others
-// read in the store meanwhile, and only who writes waits as well: not for long, and not often,
-// since a result that stays open would keep us waiting in vain. Requests that take longer are in
-// the way for new readers (long_log.h).
-//
-// Where even that is in vain, as with requests of a second, a log of 100 MB is worth a longer wait:
-// while nobody writes all of it gets into the store, where new readers read, and those before them
-// end. A result that stays open makes such waits rare.
+// Behind a commit that finds a thousand pages in the log, these are written into the store. While
+// somebody reads who was there before, some of it has to stay, and nobody waits for him. Once all
+// is written only requests can be in the way that have just begun.
 int Database::end_commit(void* self, sqlite3* database, const char* name, int pages) {
-  using std::chrono::steady_clock;
-  constexpr int kPagesToWrite = 1000, kLong = 4000, kPatience = 50;  // milliseconds
-  constexpr std::chrono::seconds kPause{1};
-  static std::atomic<steady_clock::time_point> next_try;
-  constexpr int kVeryLong = 25'000, kLongPatience = 3000, kMostDoublings = 6;
-  constexpr std::chrono::seconds kLongPause{10};
-  static std::atomic<steady_clock::time_point> next_long_try;
-  static std::atomic<int> num_in_vain = 0;
+  constexpr int kToWrite = 1000, kLong = 4000, kPatience = 50;  // milliseconds
   Database& session = *static_cast<Database*>(self);
   if (std::string_view(name) == "main") session.follow_own_commit();
-  if (pages < kPagesToWrite || session.is_log_doubtful_) return SQLITE_OK;
-  const auto now = steady_clock::now();
-  auto when = next_try.load();
+  if (pages < kToWrite || session.is_log_doubtful_) return SQLITE_OK;
   // A client who has said how long he waits for others keeps that.
-  const bool begins_anew = pages >= kLong && session.cache_.results.queue && now >= when &&
-                           next_try.compare_exchange_strong(when, now + kPause);
-  const bool may_wait = begins_anew && session.file_.may_wait_for_readers(),
-             waits_longer = may_wait && pages >= kVeryLong && now >= next_long_try.load();
-  if (begins_anew)
-    sqlite3_busy_timeout(database, waits_longer ? kLongPatience : may_wait ? kPatience : 0);
-  const int code = sqlite3_wal_checkpoint_v2(
-      database, name, begins_anew ? SQLITE_CHECKPOINT_TRUNCATE : SQLITE_CHECKPOINT_PASSIVE, nullptr,
-      nullptr);
-  if (waits_longer) {
-    num_in_vain = code == SQLITE_BUSY ? std::min(num_in_vain + 1, kMostDoublings) : 0;
-    next_long_try = steady_clock::now() + kLongPause * (1 << num_in_vain.load());
-  }
-  if (begins_anew) session.wait_in_queue();
+  if (!write_log(database, name) || pages < kLong || !session.cache_.results.queue)
+    return SQLITE_OK;
+  sqlite3_busy_timeout(database, kPatience);
+  begin_log_anew(database, name);
+  session.wait_in_queue();
   return SQLITE_OK;  // whatever came of it, the rows are committed
 }
 

@@ -33,6 +33,12 @@ class LogDoor : public Door {
   ~LogDoor() = default;
 };
 
+// Writes what a log has into its store, while others write on. False when somebody still reads as
+// of a former moment: then some of it has to stay.
+bool write_log(sqlite3* database, const char* name);
+// Behind that, if all who read do so in the store by now.
+bool begin_log_anew(sqlite3* database, const char* name);
+
 class LongLog {
  public:
   // `index` is that of the log, which all processes share, or null while there is none.
@@ -47,12 +53,11 @@ class LongLog {
     const uint32_t pages = num_pages(), copied = num_copied();
     return copied < pages && pages - copied < kMostToCopy;
   }
-  // Before a session begins to read. SQLite must wait for nobody meanwhile. A writer only lets
-  // others do it: he comes at any moment, and they when one of those who read has ended.
-  void let_begin_anew(sqlite3* database, bool is_writer);
+  // Before a session begins to read. SQLite must wait for nobody meanwhile.
+  void let_begin_anew(sqlite3* database);
 
  private:
-  static constexpr uint32_t kLong = 6000, kMostToCopy = 20'000;  // pages
+  static constexpr uint32_t kLong = 6000, kVeryLong = 12'000, kMostToCopy = 20'000;  // pages
 
   // By their places in the index (https://sqlite.org/walformat.html).
   uint32_t num_pages() const { return index_[4]; }

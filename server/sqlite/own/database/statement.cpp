@@ -104,7 +104,7 @@ int Results::begin(const Prepared& statement) {
   }
   if (long_log) {
     is_writer_ |= !sqlite3_stmt_readonly(statement.handle);
-    if (queue && has_log && long_log->is_in_need()) let_log_begin_anew(database);
+    if (queue && has_log && !is_writer_ && long_log->is_in_need()) let_log_begin_anew(database);
   }
   // What follows a savepoint can't begin anew.
   const bool ends = statement.is_begin || statement.is_commit || statement.is_rollback,
@@ -146,7 +146,7 @@ void Results::begin_to_write(sqlite3* database) {
 void Results::let_log_begin_anew(sqlite3* database) {
   if (sqlite3_txn_state(database, nullptr) != SQLITE_TXN_NONE) return;
   queue->let_wait(false);
-  long_log->let_begin_anew(database, is_writer_);
+  long_log->let_begin_anew(database);
   queue->let_wait(true);
 }
 
