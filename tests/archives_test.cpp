@@ -655,6 +655,42 @@ TEST_F(Archives, TakeEditsAfterOthersHaveAddedAColumn) {
   EXPECT_EQ(read_at(moment()), read(0));
 }
 
+// What the history has from before stays there, under another name.
+TEST_F(Archives, GoOnWhateverNamesOthersGiveToColumns) {
+  KOB_ONLY_SQLITE("see postgresql_archives_test");
+  ASSERT_EQ(run("CREATE TABLE roads (n integer)"), 0);
+  ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN owner varchar(20)"), 0);
+  ASSERT_EQ(run("UPDATE parcels SET owner = 'me'"), 0);
+  ASSERT_EQ(run("ALTER TABLE parcels DROP COLUMN owner"), 0);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "ALTER TABLE parcels ADD COLUMN owner integer"), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_NOT_ON_ARCHIVING_TABLE);
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), 0);
+  EXPECT_STREQ(error.err_msg1, "the history has another column \"owner\", from before");
+  const double then = moment();
+  const Rows before = read(0);
+  int32_t value = 0;
+  for (const auto& [change, column] : {std::pair{"ADD COLUMN owner integer", "owner"},
+                                       {"RENAME COLUMN owner TO since", "since"},
+                                       {"ADD COLUMN owner real", "owner"}}) {
+    SCOPED_TRACE(change);
+    sqlite3* other = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+    const std::string sql = std::string("ALTER TABLE parcels ") + change;
+    EXPECT_EQ(sqlite3_exec(other, sql.c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
+    sqlite3_close(other);
+    const std::string is_new = std::string(column) + " = " + std::to_string(++value);
+    EXPECT_EQ(run(("UPDATE parcels SET " + is_new).c_str()), 0) << last_error();
+    EXPECT_EQ(
+        ask(("SELECT count(*) FROM parcels_past WHERE until > '9000-01-01' AND " + is_new).c_str()),
+        5);
+    EXPECT_EQ(read_at(then), before);
+    // Other tables can still be changed.
+    EXPECT_EQ(run(("ALTER TABLE roads ADD COLUMN m" + std::to_string(value)).c_str()), 0);
+  }
+  EXPECT_EQ(ask("SELECT count(*) FROM parcels_past WHERE owner_7 = 'me'"), 5);
+}
+
 // The history gets them with the next change of DEFAULT, which no trigger writes.
 TEST_F(Archives, DefaultMovesWhateverColumnsOtherProgramsAdd) {
   give_versions();

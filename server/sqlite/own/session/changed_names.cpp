@@ -218,13 +218,19 @@ bool fits_history(Session& s, std::u16string_view table, std::u16string_view his
   return row.step() && row.number(0);
 }
 
-// Two columns may have exchanged their names. Only the trigger tells, in which SQLite has changed
-// what it reads of the table, and not where it writes that in the history.
-bool keeps_names(const std::string& trigger) {
-  const TriggerInsert insert = insert_of(trigger);
+// Two columns may have exchanged their names, or one may be new whose name the history has from
+// before. Only the trigger tells, in which SQLite has changed what it reads of the table, and not
+// where it writes that in the history.
+bool writes_all(Session& s, const Mark& trigger) {
+  const TriggerInsert insert = insert_of(trigger.sql);
   const size_t count = std::min(insert.columns.size(), insert.values.size());
   return std::equal(insert.columns.begin(), insert.columns.begin() + count, insert.values.begin(),
-                    [](const auto& a, const auto& b) { return is_same_name(a, b); });
+                    [](const auto& a, const auto& b) { return is_same_name(a, b); }) &&
+         std::ranges::all_of(columns_of(s, trigger.table), [&](const ColumnOfTable& column) {
+           return std::ranges::any_of(insert.values, [&](const std::u16string& name) {
+             return is_same_name(name, column.name);
+           });
+         });
 }
 
 void compare_archives(Session& s, const Schema& schema, Changes* changes) {
@@ -242,7 +248,7 @@ void compare_archives(Session& s, const Schema& schema, Changes* changes) {
     }
     compare_tables(changes, row.text(1), index->table);
     const bool knows_states = trigger->sql.find("kob_states") != std::string::npos;
-    if (knows_states != schema.has_table(u"kob_v" + decimal(id)) || !keeps_names(trigger->sql) ||
+    if (knows_states != schema.has_table(u"kob_v" + decimal(id)) || !writes_all(s, *trigger) ||
         !fits_history(s, trigger->table, index->table, row))
       changes->have_other_columns = true;
   }

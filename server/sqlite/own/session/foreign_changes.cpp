@@ -179,7 +179,8 @@ int32_t rename_columns(Session& s, const Changes& changes) {
 
 int32_t follow(Session& s) {
   // First of all: the layers of a history go by its columns, too.
-  if (int32_t status = attempt(s, [&] { return rename_history_columns(s); })) return status;
+  if (int32_t status = attempt(s, [&] { return rename_history_columns(s, ChangedBy::kOthers); }))
+    return status;
   Changes changes;
   if (!find_changes(s, &changes)) return s.dbms_error();
   int32_t status = restore_unmarked(s, changes);

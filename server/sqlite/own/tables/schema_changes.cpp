@@ -439,7 +439,7 @@ int32_t change_schema(Session& s, const std::function<int32_t()>& change, std::s
     if (!status) status = follow_tables(s, tables);
     if (!status) status = follow_locks(s, all);
     if (!status) status = check_histories(s, histories);
-    if (!status) status = rename_history_columns(s);
+    if (!status) status = rename_history_columns(s, ChangedBy::kClient);
     size_t i = 0;
     for (const auto& [catalogue, field] : kNamedColumns)
       if (!status)

@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/system/decimal.h"
 #include "own/database/stored_sql.h"
 #include "own/session/catalogue.h"
 #include "own/tables/schema_changes.h"
@@ -19,23 +20,62 @@ bool contains(const std::vector<std::u16string>& names, std::u16string_view name
 }
 
 constexpr char kInsertTriggers[] =
-    "SELECT sql FROM sqlite_schema WHERE type = 'trigger' AND name GLOB ";
+    "SELECT sql, tbl_name FROM sqlite_schema WHERE type = 'trigger' AND name GLOB ";
 
-int32_t rename_columns(Session& s, const TriggerInsert& insert) {
-  const std::vector<ColumnOfTable> history = columns_of(s, insert.table);
+// For a column of the history that stays there while the table has another one with its name.
+std::u16string name_of_former(const std::vector<ColumnOfTable>& history,
+                              const std::vector<ColumnOfTable>& table, std::u16string_view name) {
+  std::u16string free;
+  int place = place_of(history, name) + 1;
+  do {
+    free = std::u16string(name) + u"_" + decimal(place++);
+  } while (place_of(history, free) >= 0 || place_of(table, free) >= 0);
+  return free;
+}
+
+int32_t refuse_former(Session& s, std::u16string_view name) {
+  return s.error(GXE_NOT_ON_ARCHIVING_TABLE, SQLITE_CONSTRAINT,
+                 u"the history has another column \"" + std::u16string(name) + u"\", from before");
+}
+
+std::u16string type_in(Session& s, std::u16string_view table, std::u16string_view column) {
+  Statement row =
+      s.database.prepare("SELECT type FROM pragma_table_xinfo(?) WHERE name = ? COLLATE NOCASE");
+  return row.bind(1, table).bind(2, column).step() ? row.text(0) : u"";
+}
+
+// Does the history go on with a column of its own for a new one of the table, which has its name?
+bool goes_on(Session& s, const ArchivedTable& table, std::u16string_view column) {
+  return !contains({table.from, table.to, table.history_id}, column) &&
+         is_same_name(type_in(s, table.history, column), type_in(s, table.name, column));
+}
+
+// The columns of the history are renamed as those of the table were, of which its trigger tells.
+int32_t rename_columns(Session& s, std::u16string_view table, const TriggerInsert& insert,
+                       ChangedBy who) {
+  const ArchivedPtr archive = archived_table(s, table);
+  const std::vector<ColumnOfTable> history = columns_of(s, insert.table),
+                                   present = columns_of(s, table);
   const std::vector<std::u16string> written(
       insert.columns.begin(),
       insert.columns.begin() + std::min(insert.columns.size(), insert.values.size()));
   const std::string rename = "ALTER TABLE " + quoted(insert.table) + " RENAME COLUMN ";
   std::string away, back;
   for (size_t i = 0; i < written.size(); ++i) {
-    const std::u16string& present = insert.values[i];
-    if (is_same_name(written[i], present)) continue;
-    if (place_of(history, present) >= 0 && !contains(written, present))
-      return GXE_NOT_ON_ARCHIVING_TABLE;
+    const std::u16string& name = insert.values[i];
+    if (is_same_name(written[i], name)) continue;
     const std::string between = "kob_renamed_" + std::to_string(i);  // two may exchange their names
     away += rename + quoted(written[i]) + " TO " + between + ";";
-    back += rename + between + " TO " + quoted(present) + ";";
+    back += rename + between + " TO " + quoted(name) + ";";
+  }
+  for (const ColumnOfTable& column : present) {
+    const std::u16string& name = column.name;
+    if (place_of(history, name) < 0 || contains(written, name)) continue;
+    const bool is_new = !contains(insert.values, name);
+    if (is_new && (who == ChangedBy::kClient || !archive || goes_on(s, *archive, name)))
+      continue;  // see follow()
+    if (who == ChangedBy::kClient) return refuse_former(s, name);
+    away += rename + quoted(name) + " TO " + quoted(name_of_former(history, present, name)) + ";";
   }
   if (away.empty()) return GXE_SUCCESS;
   return run_change(s, [&] { return s.run((away + back).c_str()); });
@@ -82,12 +122,6 @@ int32_t add_column(Session& s, const ArchivedTable& table, const ColumnOfTable& 
                    .c_str());
 }
 
-std::u16string type_in(Session& s, std::u16string_view table, std::u16string_view column) {
-  Statement row =
-      s.database.prepare("SELECT type FROM pragma_table_xinfo(?) WHERE name = ? COLLATE NOCASE");
-  return row.bind(1, table).bind(2, column).step() ? row.text(0) : u"";
-}
-
 int32_t follow(Session& s, const ArchivedTable& table) {
   Statement trigger = s.database.prepare(std::string(kInsertTriggers) + "?");
   if (!trigger.bind(1, "kob_archive_insert_" + table.id()).step()) return why_not_found(s, 0);
@@ -103,8 +137,7 @@ int32_t follow(Session& s, const ArchivedTable& table) {
     if (contains({table.from, table.to, table.history_id}, column.name)) return GXE_COLUMN_EXISTS;
     if (!is_there) missing.push_back(column);
     if (!is_there || contains(insert.columns, column.name)) continue;
-    if (!is_same_name(type_in(s, table.history, column.name), type_in(s, table.name, column.name)))
-      return GXE_NOT_ON_ARCHIVING_TABLE;
+    if (!goes_on(s, table, column.name)) return refuse_former(s, column.name);
     comes_back = true;
   }
   // Earlier releases take versions from a table and leave its triggers as they were.
@@ -135,12 +168,12 @@ std::string declaration_in_history(Session& s, std::u16string_view table,
   return declaration;
 }
 
-int32_t rename_history_columns(Session& s) {
-  std::vector<TriggerInsert> inserts;
+int32_t rename_history_columns(Session& s, ChangedBy who) {
+  std::vector<std::pair<std::u16string, TriggerInsert>> inserts;
   Statement row = s.database.prepare(std::string(kInsertTriggers) + "'kob_archive_insert_*'");
-  while (row.step()) inserts.push_back(insert_of(to_utf8(row.text(0))));
-  for (const TriggerInsert& insert : inserts)
-    if (int32_t status = rename_columns(s, insert)) return status;
+  while (row.step()) inserts.push_back({row.text(1), insert_of(to_utf8(row.text(0)))});
+  for (const auto& [table, insert] : inserts)
+    if (int32_t status = rename_columns(s, table, insert, who)) return status;
   return GXE_SUCCESS;
 }
 

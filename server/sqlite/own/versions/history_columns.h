@@ -15,9 +15,11 @@ namespace kob::store {
 std::string declaration_in_history(Session& s, std::u16string_view table,
                                    std::u16string_view column);
 
-// After columns have got other names, before anything else that goes by the names of columns.
-// GXE_NOT_ON_ARCHIVING_TABLE when the history has another column with such a name.
-int32_t rename_history_columns(Session& s);
+// After columns have got other names, before anything else that goes by the names of columns. Where
+// the history has another column with such a name, from before, a client is refused. What other
+// programs have done can't be: then that column gets another name.
+enum class ChangedBy { kClient, kOthers };
+int32_t rename_history_columns(Session& s, ChangedBy who);
 // The columns that archives need of their histories. They can't be taken away or renamed there.
 struct HistoryColumns {
   std::u16string history;
