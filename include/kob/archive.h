@@ -20,10 +20,11 @@
  *
  * Tables without an archive are then read as they are now; the others can't be changed by this
  * stream (GXE_INVALID_STREAM_OPERATION). New columns come into the history, too, and those that go
- * stay there. With versions (state.h) it is the history of DEFAULT. The history can't be deleted,
- * emptied or renamed, nor the table's registration deleted (GXE_NOT_ON_ARCHIVING_TABLE). But
- * entries that ended long ago can be deleted from it by SQL. Those without an end ('9999-12-31')
- * are the rows of today: without them the table has none at any moment, until they change.
+ * stay there: the table can have them again, but no others with their names. With versions
+ * (state.h) it is the history of DEFAULT. The history can't be deleted, emptied or renamed, nor the
+ * table's registration deleted (GXE_NOT_ON_ARCHIVING_TABLE). But entries that ended long ago can be
+ * deleted from it by SQL. Those without an end ('9999-12-31') are the rows of today: without them
+ * the table has none at any moment, until they change.
  *
  * What is being committed now may be missing in one table and there in the next. Who reads several
  * of them as of one moment takes that of GX_archive_differences_init().

@@ -68,7 +68,8 @@ GX_API int32_t GX_instance_set_failed_connection_cache_timeout(int32_t timeout);
 /* Rolls back, and ends the connection with its streams: don't free these. Ignores bad handles. */
 GX_API void GX_connection_free(GX_CONNECTION* handle);
 /* Opens a connection anew, with what it was opened with; the handle stays the same, but its streams
- * are gone. After a failure it holds no connection, but may be tried again or freed. */
+ * are gone (GXE_STREAM_NOT_FOUND), also after a failure. Then it holds no connection, but may be
+ * tried again or freed. */
 GX_API int32_t GX_connection_reconnectW(GX_CONNECTION* handle, GX_ERROR* error);
 GX_API int32_t GX_connection_reconnect(GX_CONNECTION* handle, GX_ERROR_A* error);
 
