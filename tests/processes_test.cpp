@@ -1,6 +1,7 @@
 // Several processes on one store: writers wait for each other, and readers see whole transactions.
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sqlite3.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -253,6 +254,25 @@ TEST_F(Processes, LeaveTheirChildrenNoLocks) {
   EXPECT_EQ(run("INSERT INTO t VALUES (2)"), 0);
   EXPECT_EQ(number("SELECT sum(n) FROM t"), 2);
   kill(child, SIGKILL);
+}
+
+// A worker that was forked for something else, as by a pool, may know nothing of the engine.
+TEST_F(Processes, ForkOthersWhoOpenTheStoreBySQLite) {
+  KOB_ONLY_SQLITE("PostgreSQL's files belong to its server");
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  ASSERT_EQ(run("CREATE TABLE t (n integer)"), 0);
+  const pid_t worker = fork();
+  if (!worker) {
+    sqlite3* store = nullptr;
+    sqlite3_open(path_.c_str(), &store);
+    sqlite3_busy_timeout(store, 1000);
+    _exit(sqlite3_exec(store, "INSERT INTO t VALUES (1)", nullptr, nullptr, nullptr));
+  }
+  int state = 0;
+  waitpid(worker, &state, 0);
+  EXPECT_EQ(state, 0);
+  EXPECT_EQ(run("INSERT INTO t VALUES (2)"), 0);
+  EXPECT_EQ(number("SELECT sum(n) FROM t"), 3);
 }
 
 // An import that commits portion by portion must not keep an editor out.

@@ -11,7 +11,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstdarg>
-#include <string>
+#include <cstdio>
 #include <type_traits>
 
 namespace kob::store {
@@ -39,21 +39,27 @@ void forget(int file) {
   if (lasts(file)) lasting[file / kBits] &= ~bit_of(file);
 }
 
-void open_anew(int file) {
-  const std::string path = "/proc/self/fd/" + std::to_string(file);
-  int own = open(path.c_str(), O_RDWR | O_CLOEXEC);
-  if (own < 0) own = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  if (own < 0) return;
-  dup3(own, file, O_CLOEXEC);
-  close(own);
+// Another descriptor of the same file, without its locks. -1 when the system gives none.
+int open_anew(int file, int access) {
+  char path[32];  // SQLite lets no exception through
+  std::snprintf(path, sizeof path, "/proc/self/fd/%d", file);
+  return open(path, access | O_CLOEXEC);
 }
 
 // A child has the descriptors, too: the locks would live as long as it, also when its parent was
-// killed in a transaction. SQLite may still close them there, so others take their places.
+// killed in a transaction. SQLite goes on with them there when the child opens the store by it, so
+// others take their places.
 void leave_to_parent() {
-  for (int i = 0; i < kMostFiles / kBits; ++i)
-    for (uint64_t files = lasting[i].exchange(0); files; files &= files - 1)
-      open_anew(i * kBits + std::countr_zero(files));
+  for (int i = 0; i < kMostFiles / kBits; ++i) {
+    for (uint64_t files = lasting[i].exchange(0); files; files &= files - 1) {
+      const int file = i * kBits + std::countr_zero(files);
+      int own = open_anew(file, O_RDWR);
+      if (own < 0) own = open_anew(file, O_RDONLY);
+      if (own < 0) continue;
+      dup3(own, file, O_CLOEXEC);
+      close(own);
+    }
+  }
 }
 
 // --- What SQLite calls in place of the system
@@ -85,10 +91,16 @@ int close_file(int file) {
   return in_place_of.close(file);
 }
 
-// What is mapped would keep the file open in a child.
+// What is mapped keeps its descriptor in a child, and with it the locks: so the index of a log is
+// mapped by another one. A child needs that memory, since SQLite has one index for all in a process
+// who open the store. The store itself is never mapped to be written, and to close a descriptor of
+// it would drop the locks that the application has there.
+//
+// Who has made an index that nobody may write can't open it again: there are none but readers.
 void* map(void* place, size_t size, int rights, int flags, int file, off_t from) {
-  void* const memory = in_place_of.map(place, size, rights, flags, file, from);
-  if (memory != MAP_FAILED && lasts(file)) madvise(memory, size, MADV_DONTFORK);
+  const int own = rights & PROT_WRITE && lasts(file) ? open_anew(file, O_RDWR) : -1;
+  void* const memory = in_place_of.map(place, size, rights, flags, own >= 0 ? own : file, from);
+  if (own >= 0) close(own);
   return memory;
 }
 
