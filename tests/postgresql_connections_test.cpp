@@ -736,7 +736,9 @@ class SilentServer {
  private:
   void let_in() {
     using namespace std::string_view_literals;
-    constexpr std::string_view kNoEncryption = "N", kWelcome = "R\0\0\0\10\0\0\0\0Z\0\0\0\5I"sv;
+    constexpr std::string_view kNoEncryption = "N",
+                               kWelcome = "R\0\0\0\10\0\0\0\0S\0\0\0\30server_version\0"
+                                          "15.1\0Z\0\0\0\5I"sv;
     for (int guest; (guest = accept(socket_, nullptr, nullptr)) >= 0; guests_.push_back(guest))
       for (const std::string_view answer : {kNoEncryption, kWelcome}) {
         char asked[1000];
@@ -804,6 +806,12 @@ TEST_F(PostgresqlConnections, GoOnToTheNextServerWhenOneIsSilent) {
   EXPECT_THAT(told, testing::HasSubstr("127.0.0.1, port " + silent.port() +
                                        ": the server doesn't answer; "));
   EXPECT_THAT(told, testing::HasSubstr("127.0.0.2"));
+  // Who comes next keeps away, also from one that lets him in.
+  const std::string mute = ";PGHOST=127.0.0.1;PGPORT=" + dumb.port() + soon;
+  EXPECT_EQ(log_in(mute), GXE_DBMS_UNREACHABLE) << told;
+  const Clock::time_point start = Clock::now();
+  EXPECT_EQ(log_in(mute), GXE_DBMS_UNREACHABLE) << told;
+  EXPECT_LT(Clock::now() - start, 2s);
 }
 
 class Standby {

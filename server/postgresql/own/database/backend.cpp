@@ -61,10 +61,11 @@ Failure Backend::open(const Parameters& parameters, const Backend* like,
   }
   return find_server(
       parameters, *variables_, [&](const Parameters& at_server, std::chrono::seconds patience) {
-        const Failure failure = connect(at_server, patience);
+        Failure failure = connect(at_server, patience);
+        if (!failure && greet) failure = greet_with(greet, patience);
         // One that takes no writes has told its version, and libpq gives it up.
         has_met_server_ |= failure.is_refusal || PQparameterStatus(connection_, "server_version");
-        return failure || !greet ? failure : greet_with(greet, patience);
+        return failure;
       });
 }
 
