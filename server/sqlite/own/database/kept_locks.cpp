@@ -63,7 +63,8 @@ class LocksOfFile : public sqlite3_io_methods {
   }
 
   UsedLog& log() { return log_; }
-  bool is_log_lost() const { return !log_.has_files() && on_store_.is_somebody_in_log(); }
+  // In this order: who has just begun a log has its files before he is in there.
+  bool is_log_lost() const { return on_store_.is_somebody_in_log() && !log_.has_files(); }
 
   bool has_kept() const { return kept_.load() != kNone; }
   // On any thread. False when there is none that nobody uses.
