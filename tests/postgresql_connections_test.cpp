@@ -54,7 +54,8 @@ TEST_F(PostgresqlConnections, TellNoTimeThatIsYetToCome) {
   for (int i = 0; i < 12; ++i, std::this_thread::sleep_for(100ms)) {
     GX_TM told{};
     ASSERT_EQ(GX_connection_get_database_time(handle_, &told), GXE_SUCCESS);
-    const time_t now = time(nullptr);
+    using std::chrono::system_clock;  // time() is some milliseconds behind
+    const time_t now = system_clock::to_time_t(system_clock::now());
     tm date{};
     localtime_r(&now, &date);
     const int now_of_hour = date.tm_min * 60 + date.tm_sec,
