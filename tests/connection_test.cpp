@@ -619,11 +619,9 @@ TEST(ConnectionFailures, TellWhatKeepsAUserFromAStore) {
   GX_connection_free(open("kob:sqlite:" + path).handle);
   ASSERT_EQ(chmod(folder.path().c_str(), 0755), 0);
   ASSERT_EQ(chown(path.c_str(), kOwner, kOwner), 0);
-  {
-    const auto [status, told] = open_as(kReader, "kob:sqlite:" + path, false);
-    EXPECT_EQ(status, GXE_DBMS_ERROR);
-    EXPECT_NE(told.find("?immutable=1"), told.npos) << told;
-  }
+  EXPECT_EQ(open_as(kReader, "kob:sqlite:" + path, false).first, 0);
+  EXPECT_THAT(open_as(kReader, "kob:sqlite:" + path, true).second,
+              testing::HasSubstr("belongs to 12345 and can't be written"));
   EXPECT_EQ(open_as(kReader, "kob:sqlite:file:" + path + "?immutable=1", false).first, 0);
   EXPECT_THAT(open_as(kReader, "kob:sqlite:file:" + path + "?immutable=1", true).second,
               testing::EndsWith("it is open with ?immutable=1"));

@@ -4,6 +4,7 @@
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -154,6 +155,48 @@ TEST_F(Medium, WhatNobodyCanWriteCanBeRead) {
       GXE_SUCCESS);
   EXPECT_NEAR(extent.maxx, 1, 1e-5);
   EXPECT_EQ(run("DELETE FROM places"), GXE_READ_ONLY);
+}
+
+// As a container has a folder that it only looks into, while others work there.
+TEST_F(Medium, WhoMayOnlyReadSeesWhatOthersWrite) {
+  const std::string folder = folder_.path(), seen = folder + "/seen";
+  ASSERT_EQ(mkdir(seen.c_str(), 0755), 0);
+  ASSERT_EQ(mount(folder.c_str(), seen.c_str(), nullptr, MS_BIND, nullptr), 0);
+  ASSERT_EQ(mount(nullptr, seen.c_str(), nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
+  insert(1, "POINT (1 1)");
+  Store::TearDown();
+  int questions[2], answers[2];
+  ASSERT_EQ(pipe(questions), 0);
+  ASSERT_EQ(pipe(answers), 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    close(questions[1]);
+    std::string instance = store_.instance();
+    handle_ = connect(instance.replace(instance.find(folder), folder.size(), seen), "");
+    GX_stream_create(handle_, &stream_);
+    for (char question; read(questions[0], &question, 1) == 1;) {
+      const int64_t sum = number("SELECT sum(id) FROM places");
+      (void)!write(answers[1], &sum, sizeof sum);
+    }
+    _exit(0);
+  }
+  const auto look = [&] {
+    int64_t sum = -1;
+    (void)!write(questions[1], "?", 1);
+    (void)!read(answers[0], &sum, sizeof sum);
+    return sum;
+  };
+  EXPECT_EQ(look(), 1);
+  Store::SetUp();
+  EXPECT_EQ(run("UPDATE places SET id = 2"), GXE_SUCCESS);
+  Store::TearDown();
+  EXPECT_EQ(look(), 2) << "in the file";
+  Store::SetUp();
+  EXPECT_EQ(run("UPDATE places SET id = 3"), GXE_SUCCESS);
+  EXPECT_EQ(look(), 3) << "in the log";
+  for (const int end : {questions[0], questions[1], answers[0], answers[1]}) close(end);
+  waitpid(child, nullptr, 0);
+  EXPECT_EQ(umount2(seen.c_str(), MNT_DETACH), 0);
 }
 
 }  // namespace

@@ -1,8 +1,5 @@
 #include "own/database/database.h"
 
-#include <sys/statvfs.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <chrono>
 #include <cstring>
@@ -16,34 +13,6 @@
 
 namespace kob::store {
 namespace {
-
-// SQLite can't read a file in WAL mode where it can't write beside it, unless it is told that the
-// file never changes. On a read-only medium that holds, when no log is left that belongs to it.
-bool is_on_read_only_medium(const std::string& path) {
-  struct statvfs medium {};
-  return statvfs(path.c_str(), &medium) == 0 && (medium.f_flag & ST_RDONLY) != 0 &&
-         access((path + "-wal").c_str(), F_OK) != 0;
-}
-
-std::string unchanging(const std::string& path) {
-  std::string uri = "file:";
-  for (const char c : path) {
-    switch (c) {
-      case '%':
-        uri += "%25";
-        break;
-      case '?':
-        uri += "%3f";
-        break;
-      case '#':
-        uri += "%23";
-        break;
-      default:
-        uri += c;
-    }
-  }
-  return uri + "?immutable=1";
-}
 
 // SQLite takes this setting only before its first work in a process, so that a program which uses
 // it by itself keeps its own.
@@ -79,9 +48,8 @@ Database::~Database() {
 
 bool Database::open(const std::string& path) {
   path_ = path;
-  const std::string uri = is_on_read_only_medium(path) ? unchanging(path) : path;
   if (sqlite3_open_v2(
-          uri.c_str(), &database_,
+          path.c_str(), &database_,
           // Sessions that share pages, as a program may ask for, refuse each other's tables.
           SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_URI |
               SQLITE_OPEN_PRIVATECACHE,
@@ -92,7 +60,7 @@ bool Database::open(const std::string& path) {
   const char* const store = sqlite3_db_filename(database_, "main");
   is_inherited_ = !file_.enter(store);
   if (is_inherited_ || (file_.is_first() && !doubt_log(store))) return false;
-  if (!leave_log(uri)) return false;
+  if (!leave_log()) return false;
   sqlite3_commit_hook(database_, begin_commit, this);
   sqlite3_wal_hook(database_, end_commit, this);
   wait_in_queue();
@@ -121,7 +89,7 @@ bool Database::doubt_log(const std::string& store) {
 }
 
 // Somebody may have brought the store here from a place where it can have a log.
-bool Database::leave_log(const std::string& uri) {
+bool Database::leave_log() {
   const char* const store = sqlite3_db_filename(database_, "main");
   const bool is_read_as_it_is = store && sqlite3_uri_boolean(store, "immutable", 0);
   if (is_read_as_it_is && has_left_log(store)) {  // SQLite would leave its rows out
@@ -132,7 +100,7 @@ bool Database::leave_log(const std::string& uri) {
     return false;
   }
   if (is_read_as_it_is || why_not_readable(database_).empty()) return true;
-  why_log_stays_ = end_log(uri, store, is_log_doubtful_);
+  why_log_stays_ = end_log(path_, store, is_log_doubtful_);
   return !why_log_stays_;
 }
 
@@ -156,9 +124,9 @@ void Database::watch_client() {
 void Database::notice_log() {
   log_index_ = nullptr;
   Statement mode = prepare("PRAGMA journal_mode");
-  cache_.results.has_log =
-      mode.step() && mode.text(0) == u"wal" &&
-      sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER, &main_file_) == SQLITE_OK;
+  cache_.results.has_log = sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER,
+                                                &main_file_) == SQLITE_OK &&
+                           mode.step() && mode.text(0) == u"wal";
 }
 
 // Somebody who reads may stand in the way, also this session. Then the next one who writes tries
@@ -310,7 +278,7 @@ void Database::wait_in_queue() {
 }
 
 void Database::see_others() {
-  if (in_transaction()) return;  // which has one look at all
+  if (in_transaction()) return;                   // which has one look at all
   const uint32_t commits = num_commits();
   Results& results = cache_.results;
   if (!results.empty() && commits != seen_commits_) results.put_aside();

@@ -133,7 +133,7 @@ class Database {
 
  private:
   bool doubt_log(const std::string& store);
-  bool leave_log(const std::string& uri);
+  bool leave_log();
   bool prepare_writing();
   void notice_log();
   void begin_log_for_writer();

@@ -51,14 +51,7 @@ std::string why_read_only(const std::string& path, bool writes) {
              ". It gets the rights of the store when somebody who may write it closes that";
   }
   if (access(folder_of(path).c_str(), W_OK) == 0) return {};
-  const std::string reason = "the folder of " + path + " can't be written, which the file needs";
-  // Whoever makes a store has nothing to read.
-  struct stat file {};
-  if (stat(path.c_str(), &file) != 0 || file.st_size == 0) return reason;
-  return reason +
-         ". As long as nobody writes it, it can be read as "
-         "kob:sqlite:file:" +
-         path + "?immutable=1";
+  return "the folder of " + path + " can't be written, which the file needs";
 }
 
 // Why a store can't be opened. Its file may be there, and what SQLite needs beside it can't be

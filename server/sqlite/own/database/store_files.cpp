@@ -13,6 +13,7 @@
 #include "own/database/beside_store.h"
 #include "own/database/kept_locks.h"
 #include "own/database/lasting_locks.h"
+#include "own/database/closed_folder.h"
 #include "own/database/left_log.h"
 #include "own/database/log_place.h"
 #include "own/database/statement_journal.h"
@@ -70,9 +71,10 @@ int try_to_open(const char* name, sqlite3_file* file, int flags, int* opened) {
   if (flags & SQLITE_OPEN_WAL)
     if (UsedLog* const log = log_of(sqlite3_database_file_object(name))) log->note_log();
   if (!is_store) return SQLITE_OK;
-  if (can_have_log) {
-    keep_locks(file, name);
-  } else if (!keep_from_log(file)) {
+  const bool is_ready =
+      (sqlite3_uri_boolean(name, "immutable", 0) || read_in_closed_folder(file, name)) &&
+      (can_have_log || keep_from_log(file));
+  if (!is_ready) {
     file->pMethods->xClose(file);
     file->pMethods = nullptr;
     return SQLITE_NOMEM;
@@ -88,6 +90,7 @@ int open_file(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int
     file->pMethods = nullptr;
     return SQLITE_NOMEM;
   }
+  if (can_have_log) keep_locks(file, name);
 }
 
 std::atomic<int64_t (*)()> moment_at_work = nullptr;
@@ -121,6 +124,7 @@ const char* store_files() {
 const char* removed_file(sqlite3* database) {
   int has_moved = 0;
   sqlite3_file_control(database, "main", SQLITE_FCNTL_HAS_MOVED, &has_moved);
+    files.szOsFile = with_room_for_closed_folder(files.szOsFile);
   if (has_moved) return sqlite3_db_filename(database, "main");
   sqlite3_file* store = nullptr;
   sqlite3_file_control(database, "main", SQLITE_FCNTL_FILE_POINTER, &store);
