@@ -360,10 +360,13 @@ TEST_F(Connections, LoseNoRowsWithTheirLog) {
     ASSERT_TRUE(std::filesystem::remove(file));
     EXPECT_EQ(run("INSERT INTO t VALUES ('lost')"), GXE_DBMS_ERROR);
     EXPECT_THAT(error.err_msg1, testing::StartsWith(file + " was removed"));
-    const Opened other = open("kob:sqlite:" + path_);
-    EXPECT_EQ(other.status, GXE_DBMS_ERROR);
-    EXPECT_THAT(std::string(other.error.err_msg1) + other.error.err_msg2,
-                testing::HasSubstr("was removed while others have the store open"));
+    for (const bool has_reader : {false, true}) {
+      if (has_reader) std::ofstream(file) << "";  // so another program leaves it that has only read
+      const Opened other = open("kob:sqlite:" + path_);
+      EXPECT_EQ(other.status, GXE_DBMS_ERROR);
+      EXPECT_THAT(std::string(other.error.err_msg1) + other.error.err_msg2,
+                  testing::HasSubstr("was removed while others have the store open"));
+    }
     GX_connection_free(handle_);
     SetUp();
     EXPECT_EQ(run(insert), GXE_DBMS_ERROR) << "the row is gone";

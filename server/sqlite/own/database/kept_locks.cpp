@@ -221,7 +221,7 @@ bool LocksOfFile::looks_too_soon(int place, int flags) {
 // Who is alone with the store writes his log there, and removes it.
 int LocksOfFile::lock_store(sqlite3_file* file, int level) {
   LocksOfFile& self = of(file);
-  if (level == SQLITE_LOCK_EXCLUSIVE && self.log_.is_replaced()) return SQLITE_BUSY;
+  if (level == SQLITE_LOCK_EXCLUSIVE && self.log_.is_outdated()) return SQLITE_BUSY;
   return self.on_store_.can_last() ? self.on_store_.lock(level) : self.usual_.xLock(file, level);
 }
 
@@ -231,7 +231,12 @@ int LocksOfFile::map(sqlite3_file* file, int part, int size, int is_made, void v
   const int result = self.usual_.xShmMap(file, part, size, is_made, memory);
   if (result == SQLITE_OK && !self.log_.is_used()) {
     self.log_.note_index();
-    if (self.log_.is_used()) self.on_store_.enter_log();
+    if (self.log_.is_used() && !self.on_store_.enter_log(self.log_.number())) {
+      self.log_.forget();
+      *memory = nullptr;
+      errno = kIsLost;
+      return SQLITE_CANTOPEN;
+    }
   }
   return result;
 }

@@ -9,6 +9,8 @@
 
 #include <sqlite3.h>
 
+#include <cerrno>
+
 #include "own/database/used_log.h"
 
 namespace kob::store {
@@ -21,6 +23,8 @@ void keep_locks(sqlite3_file* file, const char* path);
 UsedLog* log_of(sqlite3_file* store);
 // Was it removed while others use it? Before SQLite makes a new one.
 bool is_log_lost(sqlite3_file* store);
+// What errno says when others work in another log than the one that lies here.
+constexpr int kIsLost = ESTALE;
 
 // Names the lock for this to forks (at_fork.h), if that is still to be done.
 void prepare_keeping_locks();

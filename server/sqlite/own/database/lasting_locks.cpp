@@ -109,7 +109,7 @@ void* map(void* place, size_t size, int rights, int flags, int file, off_t from)
 // https://sqlite.org/src/file/src/os.h
 constexpr off_t kPending = 0x40000000, kReserved = kPending + 1, kShared = kPending + 2;
 constexpr off_t kSizeOfShared = 510, kAll = 2 + kSizeOfShared;
-constexpr off_t kInLog = off_t{1} << 41;  // ours
+constexpr off_t kLogs = off_t{1} << 42, kNumLogs = off_t{1} << 40;  // ours
 
 struct flock lock_of(short type, off_t first, off_t size) {
   struct flock lock {};
@@ -176,8 +176,8 @@ int LocksOnStore::set(short type, off_t first, off_t size) const {
              ? SQLITE_BUSY
              : SQLITE_IOERR_LOCK;
 }
-bool LocksOnStore::is_taken(off_t place) const {
-  struct flock lock = lock_of(F_WRLCK, place, 1);
+bool LocksOnStore::is_taken(off_t first, off_t size) const {
+  struct flock lock = lock_of(F_WRLCK, first, size);
   return fcntl(file_, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
@@ -215,18 +215,25 @@ int LocksOnStore::unlock(int level) {
 }
 
 int LocksOnStore::is_reserved(int* is) const {
-  *is = level_ > SQLITE_LOCK_SHARED || is_taken(kReserved);
+  *is = level_ > SQLITE_LOCK_SHARED || is_taken(kReserved, 1);
   return SQLITE_OK;
 }
 
-void LocksOnStore::enter_log() {
-  if (can_last()) set(F_RDLCK, kInLog, 1);
+// Each says where he is before he looks for others: of two who come at once one sees the other.
+bool LocksOnStore::enter_log(uint64_t number) {
+  if (!can_last()) return true;
+  const off_t place = 1 + static_cast<off_t>(number % (kNumLogs - 2));
+  set(F_RDLCK, kLogs + place, 1);
+  const bool is_alone =
+      !is_taken(kLogs, place) && !is_taken(kLogs + place + 1, kNumLogs - place - 1);
+  if (!is_alone) leave_log();
+  return is_alone;
 }
 void LocksOnStore::leave_log() {
-  if (can_last()) set(F_UNLCK, kInLog, 1);
+  if (can_last()) set(F_UNLCK, kLogs, kNumLogs);
 }
 bool LocksOnStore::is_somebody_in_log() const {
-  return can_last() && is_taken(kInLog);
+  return can_last() && is_taken(kLogs, kNumLogs);
 }
 
 }  // namespace kob::store

@@ -11,6 +11,7 @@
 
 #include <sqlite3.h>
 
+#include <cstdint>
 #include <string>
 
 namespace kob::store {
@@ -46,14 +47,15 @@ class LocksOnStore {
   int is_reserved(int* is) const;
 
   // --- The log ---
-  // Who works in a log says so by a lock that only this library knows.
-  void enter_log();
+  // Who works in a log says so by a lock that only this library knows, on a byte that stands for
+  // this log. False when others are in another one.
+  bool enter_log(uint64_t number);
   void leave_log();
   bool is_somebody_in_log() const;
 
  private:
   int set(short type, off_t first, off_t size) const;
-  bool is_taken(off_t place) const;
+  bool is_taken(off_t first, off_t size) const;
 
   int file_ = -1;
   int level_ = SQLITE_LOCK_NONE;

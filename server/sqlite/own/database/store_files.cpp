@@ -11,9 +11,9 @@
 #include <string_view>
 
 #include "own/database/beside_store.h"
+#include "own/database/closed_folder.h"
 #include "own/database/kept_locks.h"
 #include "own/database/lasting_locks.h"
-#include "own/database/closed_folder.h"
 #include "own/database/left_log.h"
 #include "own/database/log_place.h"
 #include "own/database/statement_journal.h"
@@ -21,7 +21,7 @@
 namespace kob::store {
 namespace {
 
-constexpr int kIsNoJournal = EBADMSG, kIsLeft = ENOTEMPTY, kIsLost = ESTALE;
+constexpr int kIsNoJournal = EBADMSG, kIsLeft = ENOTEMPTY;
 
 sqlite3_vfs* usual() {
   static sqlite3_vfs* const files = sqlite3_vfs_find(nullptr);
@@ -79,6 +79,7 @@ int try_to_open(const char* name, sqlite3_file* file, int flags, int* opened) {
     file->pMethods = nullptr;
     return SQLITE_NOMEM;
   }
+  if (can_have_log) keep_locks(file, name);
   return SQLITE_OK;
 }
 
@@ -90,7 +91,6 @@ int open_file(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int
     file->pMethods = nullptr;
     return SQLITE_NOMEM;
   }
-  if (can_have_log) keep_locks(file, name);
 }
 
 std::atomic<int64_t (*)()> moment_at_work = nullptr;
@@ -113,6 +113,7 @@ const char* store_files() {
     static sqlite3_vfs files = *usual();
     files.zName = "kob-store";
     files.pNext = nullptr;
+    files.szOsFile = with_room_for_closed_folder(files.szOsFile);
     files.xOpen = open_file;
     files.xCurrentTimeInt64 = tell_time;
     sqlite3_vfs_register(&files, 0);
@@ -124,7 +125,6 @@ const char* store_files() {
 const char* removed_file(sqlite3* database) {
   int has_moved = 0;
   sqlite3_file_control(database, "main", SQLITE_FCNTL_HAS_MOVED, &has_moved);
-    files.szOsFile = with_room_for_closed_folder(files.szOsFile);
   if (has_moved) return sqlite3_db_filename(database, "main");
   sqlite3_file* store = nullptr;
   sqlite3_file_control(database, "main", SQLITE_FCNTL_FILE_POINTER, &store);
@@ -144,8 +144,9 @@ std::string why_not_opened(const std::string& store, int reason) {
            "when nobody needs the rows";
   if (reason == kIsLost)
     return store + "-wal or " + store +
-           "-shm was removed while others have the store open. What they have written comes back "
-           "when all of them have closed it";
+           "-shm was removed while others have the store open, or they have it by another folder, "
+           "where its log is. What was written before a removal comes back when all of them have "
+           "closed it";
   for (const char* ending : {"-journal", "-wal", "-shm"})
     if (const std::string path = store + ending; reason == ELOOP && !is_free_beside(path))
       return path + " is a link, has another name, too, or is no file";

@@ -1,6 +1,9 @@
 #include "own/database/used_log.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+
+#include <utility>
 
 namespace kob::store {
 
@@ -21,7 +24,15 @@ void UsedLog::note_index() {
   if (log_.inode) index_.note();
 }
 void UsedLog::forget() {
-  log_.inode = index_.inode = 0;
+  index_.inode = 0;
+}
+
+uint64_t UsedLog::number() const {
+  constexpr uint64_t kMix = 0x9e3779b97f4a7c15;  // each bit of one has a part in those above
+  uint64_t number = 0;
+  for (const uint64_t part : {log_.device, log_.inode, index_.inode})
+    number = (number + part) * kMix;
+  return number >> 20;
 }
 
 const char* UsedLog::removed() const {
@@ -31,8 +42,19 @@ const char* UsedLog::removed() const {
   return nullptr;
 }
 
-bool UsedLog::is_replaced() const {
-  return is_used() && (log_.state() == File::kReplaced || index_.state() == File::kReplaced);
+bool UsedLog::is_outdated() const {
+  if (!is_used()) return false;
+  if (log_.state() == File::kThere) return index_.state() == File::kReplaced;
+  // Others may have brought all rows of a log into the store, and emptied it.
+  struct statx log {
+  }, store{};
+  if (statx(AT_FDCWD, log_.path.c_str(), 0, STATX_SIZE | STATX_BTIME, &log) != 0) return false;
+  statx(AT_FDCWD, store_.c_str(), 0, STATX_MTIME, &store);
+  const auto when = [](const statx_timestamp& time) {
+    return std::pair(time.tv_sec, time.tv_nsec);
+  };
+  return log.stx_size > 0 ||
+         (log.stx_mask & STATX_BTIME && when(store.stx_mtime) > when(log.stx_btime));
 }
 
 bool UsedLog::has_files() const {

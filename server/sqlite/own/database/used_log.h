@@ -8,24 +8,29 @@
 
 #include <sys/types.h>
 
+#include <cstdint>
 #include <string>
 
 namespace kob::store {
 
 class UsedLog {
  public:
-  explicit UsedLog(const std::string& store) : log_{store + "-wal"}, index_{store + "-shm"} {}
+  explicit UsedLog(const std::string& store)
+      : store_(store), log_{store + "-wal"}, index_{store + "-shm"} {}
 
   // When SQLite has just opened the log, and then its index; and when it has closed them.
   void note_log() { log_.note(); }
   void note_index();
   void forget();
   bool is_used() const { return index_.inode != 0; }
+  // Another one for each log, also for one that has another index.
+  uint64_t number() const;
 
   // The path of the one that was removed or replaced. Null when both are there.
   const char* removed() const;
-  // Has somebody begun another log since?
-  bool is_replaced() const;
+  // Have others changed the store since, by another log? What this one has would destroy that. Who
+  // has only read leaves an empty one behind.
+  bool is_outdated() const;
   bool has_files() const;
 
  private:
@@ -38,6 +43,7 @@ class UsedLog {
     enum State { kGone, kReplaced, kThere };
     State state() const;
   };
+  const std::string store_;
   File log_, index_;
 };
 
