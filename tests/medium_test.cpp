@@ -199,4 +199,20 @@ TEST_F(Medium, WhoMayOnlyReadSeesWhatOthersWrite) {
   EXPECT_EQ(umount2(seen.c_str(), MNT_DETACH), 0);
 }
 
+// Its log would lie in another folder than that of all others.
+TEST_F(Medium, AStoreThatIsMountedWithoutItsFolderTakesNoRows) {
+  const std::string store = store_.instance().substr(std::strlen("kob:sqlite:")),
+                    alone = folder_.write("alone", "");
+  ASSERT_EQ(mount(store.c_str(), alone.c_str(), nullptr, MS_BIND, nullptr), 0);
+  GX_ERROR_A error{};
+  GX_CONNECTION* made = nullptr;
+  EXPECT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + alone).c_str(), nullptr, nullptr,
+                                 nullptr, &error, &made),
+            GXE_DBMS_ERROR);
+  EXPECT_NE((std::string(error.err_msg1) + error.err_msg2).find("mount its folder"),
+            std::string::npos)
+      << error.err_msg1;
+  EXPECT_EQ(umount2(alone.c_str(), MNT_DETACH), 0);
+}
+
 }  // namespace

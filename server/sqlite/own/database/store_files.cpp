@@ -1,7 +1,9 @@
 #include "own/database/store_files.h"
 
+#include <fcntl.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -21,7 +23,7 @@
 namespace kob::store {
 namespace {
 
-constexpr int kIsNoJournal = EBADMSG, kIsLeft = ENOTEMPTY;
+constexpr int kIsNoJournal = EBADMSG, kIsLeft = ENOTEMPTY, kIsMounted = EXDEV;
 
 sqlite3_vfs* usual() {
   static sqlite3_vfs* const files = sqlite3_vfs_find(nullptr);
@@ -39,6 +41,14 @@ bool is_shared_journal(std::string_view name) {
          std::ranges::all_of(digits, [](unsigned char c) { return std::isxdigit(c) != 0; });
 }
 
+// As a container gets it that was given the file, not its folder. The log of others is not there,
+// and they would not see this one.
+bool is_mounted_alone(const char* store) {
+  struct statx file {};
+  return access(store, W_OK) == 0 && statx(AT_FDCWD, store, 0, STATX_TYPE, &file) == 0 &&
+         S_ISREG(file.stx_mode) && file.stx_attributes & STATX_ATTR_MOUNT_ROOT;
+}
+
 // 0, or the system's number for the reason.
 int why_refused(const char* name, int flags) {
   if (!name) return 0;  // a temporary one
@@ -47,6 +57,7 @@ int why_refused(const char* name, int flags) {
   if (flags & SQLITE_OPEN_MAIN_DB && !std::string_view(name).ends_with("-locks") &&
       left_without_store(name))
     return kIsLeft;
+  if (flags & SQLITE_OPEN_MAIN_DB && is_mounted_alone(name)) return kIsMounted;
   if (flags & SQLITE_OPEN_WAL && is_log_lost(sqlite3_database_file_object(name))) return kIsLost;
   constexpr int kBeside = SQLITE_OPEN_MAIN_JOURNAL | SQLITE_OPEN_SUPER_JOURNAL | SQLITE_OPEN_WAL;
   const bool is_free = flags & SQLITE_OPEN_MAIN_DB ? is_free_beside(std::string(name) + "-shm")
@@ -142,6 +153,8 @@ std::string why_not_opened(const std::string& store, int reason) {
            left +
            " behind it, unless rows were written there since: it would take their place; remove it "
            "when nobody needs the rows";
+  if (reason == kIsMounted)
+    return store + " is mounted by itself, without the log beside it: mount its folder";
   if (reason == kIsLost)
     return store + "-wal or " + store +
            "-shm was removed while others have the store open, or they have it by another folder, "
