@@ -99,6 +99,8 @@ int32_t Cursor::follow_types(Session& s) {
 
 // The statement as the filters and the state want it, with all that is bound.
 int32_t Cursor::make_ready(Session& s, bool has_lines) {
+  // Before filters follow their layer: they would also take its new system.
+  if (int32_t status = kKeepsReferences ? GXE_SUCCESS : check_systems(s)) return status;
   if (plan.has_query()) settings.filters.follow_layer(settings.sight);
   const bool needs_words = statement.ok() && s.database.has_outdated_words(statement);
   const bool is_planned_anew = plan.has_query() && (settings.filters.have_changed || needs_words);
@@ -112,7 +114,6 @@ int32_t Cursor::make_ready(Session& s, bool has_lines) {
   prepared_.has_other_tables |= needs_words;  // which a new plan forgets
   if (!statement.get())
     return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
-  if (int32_t status = kKeepsReferences ? GXE_SUCCESS : check_systems(s)) return status;
   // PostgreSQL is asked each time, and a new plan has just done it.
   if (has_lines && !is_planned_anew)
     if (int32_t status = settings.sight.look(s)) return status;
