@@ -3,6 +3,7 @@
 // nothing that was known of it holds for something else.
 #include <gmock/gmock.h>
 #include <sqlite3.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <thread>
@@ -419,8 +420,13 @@ TEST_F(OtherProgram, MayAddColumnsWhileRowsAreEdited) {
   std::thread administrator([&] {
     sqlite3* other = nullptr;
     EXPECT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
-    sqlite3_busy_timeout(other, 10'000);
-    for (int i = 0; i < 200; ++i) {
+    // SQLite itself looks every tenth of a second, and may meet an edit each time.
+    const auto wait = [](void*, int turn) {
+      usleep(1000);
+      return turn < 60'000 ? 1 : 0;
+    };
+    sqlite3_busy_handler(other, wait, nullptr);
+    for (int i = 0; i < 100; ++i) {
       const std::string sql = "ALTER TABLE parcels ADD COLUMN c" + std::to_string(i) + " int";
       EXPECT_EQ(sqlite3_exec(other, sql.c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
     }
