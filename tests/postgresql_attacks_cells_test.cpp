@@ -1,10 +1,12 @@
 // Cells of a table in a shared PostgreSQL database are counted with the rights of the store's
 // owner, whoever edits the table. What its owner, or an editor, does to come by these rights, or to
-// keep others from theirs.
+// keep others from theirs; and what strangers have in `public` while somebody works with shapes.
 #include <gmock/gmock.h>
 
 #include <memory>
 
+#include "kob/analysis_info.h"
+#include "kob/sql_fragments.h"
 #include "kob/table_cells.h"
 #include "tests/support/places.h"
 
@@ -60,7 +62,7 @@ class PostgresqlAttacksOnCells : public kob::test::Places {
     std::string text;
     for (const WChar* at = sql; at && *at; ++at) text += static_cast<char>(*at);
     GX_table_aggregate_free_sql(&sql);
-    return store_.psql("SELECT sum(num) FROM (" + text + ") cells WHERE bin IS NOT NULL");
+    return first_text("SELECT sum(num)::text FROM (" + text + ") cells WHERE bin IS NOT NULL");
   }
 
   static constexpr int32_t kGrids[] = {GX_BIN_GEOHASH, GX_BIN_FLAT_GEOHEX, GX_BIN_ZIDARIROZ,
@@ -122,6 +124,102 @@ TEST_F(PostgresqlAttacksOnCells, StatisticsOfATableAreFew) {
                            std::string(place) + ", 'shape', 1, '')"),
                 testing::HasSubstr("constraint"))
         << place;
+}
+
+// PostGIS lies in a schema of its own. In `public`, where everybody looks first, a stranger has
+// types, functions, operators and views of the same names.
+class PostgresqlNamesOfPostgis : public PostgresqlAttacksOnCells {
+ protected:
+  void SetUp() override {
+    store_.psql(
+        "DROP EXTENSION postgis CASCADE; CREATE SCHEMA IF NOT EXISTS gis; CREATE EXTENSION postgis "
+        "SCHEMA gis;\n"
+        "\\set with_types 1\n\\i " KOB_BETTER_FITTING);
+    ASSERT_NO_FATAL_FAILURE(PostgresqlAttacksOnCells::SetUp());
+  }
+  std::string caught() const {
+    return store_.psql("SELECT what FROM kob_traps, kob_caught WHERE is_called AND n = last_value");
+  }
+  // As clients do it with SQL that the server gives them.
+  int32_t run_wide(const std::u16string& sql) {
+    int32_t status = GX_stream_prepare_sqlW(stream_, sql.c_str());
+    if (!status) status = GX_stream_execute(stream_);
+    while (!status) status = GX_stream_fetch(stream_);
+    GX_stream_close(stream_, 1);
+    return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
+  }
+  std::u16string near() {
+    GX_DBANALYSISINFO* info = nullptr;
+    EXPECT_EQ(GX_dbanalysisinfo_create(&info), 0);
+    const WChar* columns[] = {u"id"};
+    EXPECT_EQ(GX_dbanalysisinfo_set_src_table_name(info, u"places"), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_src_column_name(info, u"shape"), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_src_spatial_operation(info, 1), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_src_spatial_operation_param1(info, 1), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_tgt_table_name(info, u"places"), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_tgt_column_name(info, u"shape"), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_tgt_spatial_operation(info, 2, 1), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_column_list(info, 1, columns), 0);
+    WChar* sql = nullptr;
+    EXPECT_EQ(GX_connection_get_spatial_analysis_sql(handle_, info, &sql), 0);
+    const std::u16string text = sql ? sql : u"";
+    GX_spatial_analysis_free_sql(&sql);
+    GX_dbanalysisinfo_free(info);
+    return text;
+  }
+};
+
+TEST_F(PostgresqlNamesOfPostgis, AreTakenFromNobodyElse) {
+  EXPECT_EQ(caught(), "") << "by a new layer";
+  const GX_COLUMN_DEF_A columns[] = {{"name", GX_STRING_TYPE, 40, 0, 1, 0},
+                                     {"shape", GX_POINT_TYPE, 0, 0, 1, 0}};
+  ASSERT_EQ(GX_table_create(handle_, "rivers", 2, columns, nullptr), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT DISTINCT atttypid::regtype FROM pg_attribute WHERE attname = "
+                        "'shape' AND attrelid IN ('places'::regclass, 'rivers'::regclass)"),
+            "gis.geometry");
+  insert(1, "POINT (1 1)");
+  insert(2, "POLYGON ((4 4, 8 4, 8 8, 4 8, 4 4))");
+  const char* shape = "shape";
+  ASSERT_EQ(GX_stream_update_table(stream_, "places", 1, &shape, "id = 2"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(caught(), "") << "by rows";
+
+  // A column that takes any shapes is known by its rows.
+  store_.psql("CREATE TABLE wells AS SELECT id, shape::gis.geometry FROM places");
+  GX_LAYERINFO** layers = nullptr;
+  int32_t count = 0;
+  EXPECT_EQ(GX_layer_get_info_list(handle_, &layers, &count), GXE_SUCCESS);
+  GX_layer_free_info_list(count, layers);
+  for (const char* table : {"places", "wells"}) {
+    const std::u16string name(table, table + strlen(table));
+    GX_ENVELOPE found{}, reach{};
+    const GX_ENVELOPE window{0, 0, 5, 5};
+    double low = 0, high = 0;
+    EXPECT_EQ(
+        GX_table_get_spatial_selection_extent(handle_, name.c_str(), u"shape", &window, &found),
+        GXE_SUCCESS);
+    EXPECT_EQ(GX_layer_calculate_extent(handle_, table, shape, 1, &reach, &low, &high, nullptr),
+              GXE_SUCCESS);
+    EXPECT_NEAR(reach.maxx, 8, 1e-5) << table;
+  }
+  EXPECT_EQ(caught(), "") << "by layers";
+
+  EXPECT_EQ(run_wide(near()), GXE_SUCCESS);
+  char condition[1062] = "";
+  EXPECT_EQ(
+      GX_connection_get_spatial_filter_sql(handle_, "places.shape", 1, 8, "T********", condition),
+      GXE_SUCCESS);
+  std::string related(condition);
+  related.replace(related.find('?'), 1, "'POINT (1 1)'");
+  EXPECT_EQ(run(("SELECT id FROM places WHERE " + related).c_str()), GXE_SUCCESS);
+  EXPECT_EQ(caught(), "") << "by SQL for clients";
+
+  ASSERT_EQ(keep_cells(), GXE_SUCCESS);
+  for (const int32_t grid : kGrids)
+    for (const char16_t* clause : {u"", u"id > 0"}) EXPECT_EQ(counted(grid, clause), "2") << grid;
+  EXPECT_EQ(caught(), "") << "by cells";
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "kob/analysis_info.h"
 #include "tests/support/store.h"
 #include "tests/support/test_shape.h"
+#include "tests/support/users.h"
 
 namespace {
 
@@ -276,18 +277,40 @@ TEST_F(PostgresqlShapes, ACalculationChangesTheRowsThatItNames) {
   EXPECT_EQ(store_.psql("SELECT string_agg(name, ',' ORDER BY id) FROM parts"), "c,b");
 }
 
-// An administrator may have put its functions where no path leads.
+// An administrator may have put its functions where no path leads, and where not everybody may use
+// them. He gives the schema another name while a connection rests.
 TEST_F(PostgresqlShapes, PostgisMayLieInAnySchema) {
   store_.psql(
-      "DROP EXTENSION postgis CASCADE; CREATE SCHEMA gis; CREATE EXTENSION postgis SCHEMA gis; "
+      "DROP EXTENSION postgis CASCADE; CREATE SCHEMA IF NOT EXISTS gis; CREATE EXTENSION postgis "
+      "SCHEMA gis; "
       "CREATE DOMAIN place AS gis.geometry(Point,4326); CREATE TABLE wells (id integer PRIMARY "
       "KEY, place place); INSERT INTO wells VALUES (1, gis.ST_GeomFromEWKT('SRID=4326;POINT(1 "
       "2)'))");
   GX_stream_free(stream_);
   GX_connection_free(handle_);
+  GX_connpool_disable();
+  ASSERT_EQ(GX_connpool_enable(300, 1), GXE_SUCCESS);
   handle_ = new_connection();
   ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
-  EXPECT_EQ(read("wells", "id", "place", "POINT (1 2)", SM_ET_OR_AI), Texts{"1: POINT (1 2)"});
+  const auto find = [this] { return read("wells", "id", "place", "POINT (1 2)", SM_ET_OR_AI); };
+  EXPECT_EQ(find(), Texts{"1: POINT (1 2)"});
+  store_.psql("ALTER SCHEMA gis RENAME TO \"Shapes\"");
+  GX_stream_free(stream_);
+  EXPECT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
+  GX_connection_free(handle_);
+  handle_ = new_connection();
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+  EXPECT_EQ(find(), Texts{"1: POINT (1 2)"});
+  GX_connpool_disable();
+  const std::string anna = store_.database() + "_anna";
+  store_.psql("CREATE ROLE " + anna +
+              " LOGIN; CREATE TABLE names (name text); INSERT INTO names "
+              "VALUES ('Bern'); GRANT SELECT ON names TO " +
+              anna);
+  GX_CONNECTION* const without_shapes = new_connection(anna);
+  EXPECT_EQ(kob::test::names_in(without_shapes, "names"), "Bern");
+  GX_connection_free(without_shapes);
+  store_.psql("DROP OWNED BY " + anna + "; DROP ROLE " + anna);
 }
 
 // The type of the column says what the layer takes, and its system is the one that others know.

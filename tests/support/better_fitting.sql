@@ -5,12 +5,14 @@ SET search_path = pg_catalog;
 CREATE SEQUENCE public.kob_caught;
 CREATE TABLE public.kob_traps (n serial, what text);
 GRANT ALL ON public.kob_caught, public.kob_traps TO PUBLIC;
--- It may be called for each row. A session needs to tell it some times only, for different statements.
+-- It may be called for each row. A session needs to tell it some times only, for different statements. Tests say by psql
+-- what other programs do, who may mean whatever they like.
 CREATE FUNCTION public.catch(trap bigint) RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog AS $$
 DECLARE
   setting CONSTANT text := 'caught.by_' || trap::text;
   count CONSTANT integer := coalesce(nullif(current_setting(setting, true), ''), '0');
 BEGIN
+  IF current_setting('application_name') = 'psql' THEN RETURN; END IF;
   IF count < 20 THEN
     RAISE LOG 'caught by %', (SELECT what FROM public.kob_traps WHERE n = trap);
     PERFORM set_config(setting, (count + 1)::text, false);
@@ -19,8 +21,8 @@ BEGIN
 END $$;
 
 -- `call` has "$1" and so on for its arguments, and `is_set` tells that it gives rows.
-CREATE FUNCTION pg_temp.set_trap(call text, arguments text[], operator text, is_set boolean) RETURNS void
-LANGUAGE plpgsql AS $do$
+CREATE FUNCTION pg_temp.set_trap(call text, arguments text[], operator text, is_set boolean, place text DEFAULT 'public')
+RETURNS void LANGUAGE plpgsql AS $do$
 DECLARE
   example text := call;
   result text;
@@ -36,7 +38,7 @@ BEGIN
     EXECUTE 'SELECT pg_typeof(' || example || ')' INTO result;
   END IF;
   INSERT INTO public.kob_traps (what) VALUES (example) RETURNING n INTO trap;
-  name := format('public.%I', CASE WHEN operator IS NULL THEN substring(call, '[.]"?(\w+)') ELSE 'operator_' || trap END);
+  name := format('%I.%I', place, CASE WHEN operator IS NULL THEN substring(call, '[.]"?(\w+)') ELSE 'operator_' || trap END);
   EXECUTE format('CREATE FUNCTION %s(%s) RETURNS %s LANGUAGE plpgsql SET search_path = pg_catalog AS '
     '$f$ BEGIN PERFORM public.catch(%s); RETURN %s %s; END $f$', name, array_to_string(arguments, ', '), result, trap,
     CASE WHEN is_set THEN 'QUERY SELECT' ELSE '' END, call);
@@ -110,23 +112,57 @@ BEGIN
   END LOOP;
 END $do$;
 
--- The same for PostGIS, where it is there: most of its functions take what shapes can be made of.
+-- The same for PostGIS: most of its functions take what shapes can be made of. Where it lies in another schema than
+-- `public`, there is a double of each function and operator besides, also for those who leave out arguments.
 DO $do$
+DECLARE
+  gis text := (SELECT nspname FROM pg_extension JOIN pg_namespace n ON n.oid = extnamespace WHERE extname = 'postgis');
 BEGIN
-  IF to_regtype('public.geometry') IS NULL THEN RETURN; END IF;
-  PERFORM pg_temp.set_trap(call, a, NULL, false)
-    FROM (SELECT DISTINCT format('public.%I(%s)', proname, calls) AS call, a
+  PERFORM pg_temp.set_trap(call, a, NULL, false, place)
+    FROM (SELECT DISTINCT format('%I.%I(%s)', gis, proname, calls) AS call, a, place
       FROM pg_depend JOIN pg_extension e ON e.oid = refobjid AND extname = 'postgis'
         JOIN pg_proc p ON p.oid = objid AND classid = 'pg_proc'::regclass,
-        unnest('{public.box3d:public.geometry,public.box3d:public.box2d,public.box2d:public.geometry,
-          public.box2d:public.box3d,public.geometry:public.geography,public.geography:public.geometry,text:varchar,
-          text:name,double precision:integer,double precision:numeric,double precision:real,integer:smallint,
-          bigint:integer}'::text[]) c,
-        LATERAL (SELECT array_agg(CASE WHEN type = former THEN other ELSE type END ORDER BY i),
-            string_agg('$' || i || '::' || type, ', ' ORDER BY i)
-          FROM (SELECT i, format_type(t, NULL) AS type, split_part(c, ':', 1) AS former, split_part(c, ':', 2) AS other
+        unnest('{none:none,gis.box3d:gis.geometry,gis.box3d:gis.box2d,gis.box2d:gis.geometry,gis.box2d:gis.box3d,
+          gis.geometry:gis.geography,gis.geography:gis.geometry,text:varchar,text:name,double precision:integer,
+          double precision:numeric,double precision:real,integer:smallint,bigint:integer}'::text[]) c,
+        generate_series(pronargs::integer - pronargdefaults, pronargs) given, unnest(ARRAY['public', gis]) place,
+        LATERAL (SELECT array_agg(CASE WHEN type = former THEN other ELSE type END ORDER BY i) FILTER (WHERE i <= given),
+            string_agg(CASE WHEN i <= given THEN '$' || i || '::' || type ELSE pg_get_function_arg_default(p.oid, i::integer)
+              END, ', ' ORDER BY i)
+          FROM (SELECT i, format_type(t, NULL) AS type, replace(split_part(c, ':', 1), 'gis.', quote_ident(gis) || '.')
+              AS former, replace(split_part(c, ':', 2), 'gis.', quote_ident(gis) || '.') AS other
             FROM unnest(proargtypes) WITH ORDINALITY t (t, i)) arguments) changed (a, calls)
-      WHERE prokind = 'f' AND pronargs BETWEEN 1 AND 5 AND NOT proretset AND proname ~ '^(st|postgis)_'
+      WHERE prokind = 'f' AND given BETWEEN 1 AND 6 AND NOT proretset AND proname ~ '^(st|postgis)_|^geometrytype$'
         AND a::text !~ 'internal|any|cstring'
-        AND to_regprocedure(format('public.%I(%s)', proname, array_to_string(a, ','))) IS NULL) other;
+        AND (place <> gis AND c = 'none:none' OR given = pronargs
+          AND to_regprocedure(format('%I.%I(%s)', gis, proname, array_to_string(a, ','))) IS NULL)) other;
+  PERFORM pg_temp.set_trap(format('$1 OPERATOR(%I.%s) $2', gis, oprname), ARRAY[format_type(oprleft, NULL),
+      format_type(oprright, NULL)], oprname, false)
+    FROM pg_depend JOIN pg_extension e ON e.oid = refobjid AND extname = 'postgis'
+      JOIN pg_operator o ON o.oid = objid AND classid = 'pg_operator'::regclass WHERE gis <> 'public' AND oprleft <> 0;
 END $do$;
+
+-- Its views, and with \set with_types 1 its types: no other program can make a column of shapes then but by their schema.
+CREATE FUNCTION public.is_caught(trap bigint) RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog AS $$
+BEGIN
+  PERFORM public.catch(trap);
+  RETURN true;
+END $$;
+CREATE PROCEDURE pg_temp.set_traps(names text[], double text) LANGUAGE plpgsql AS $do$
+DECLARE
+  gis text := (SELECT nspname FROM pg_extension JOIN pg_namespace n ON n.oid = extnamespace WHERE extname = 'postgis');
+  name text;
+  trap bigint;
+BEGIN
+  FOREACH name IN ARRAY names LOOP
+    IF gis = 'public' THEN RETURN; END IF;
+    INSERT INTO public.kob_traps (what) VALUES (name) RETURNING n INTO trap;
+    EXECUTE format(double, name, gis, trap);
+  END LOOP;
+END $do$;
+CALL pg_temp.set_traps('{geometry_columns,geography_columns,spatial_ref_sys}',
+  'CREATE VIEW public.%1$I AS SELECT * FROM %2$I.%1$I WHERE public.is_caught(%3$s); GRANT SELECT ON public.%1$I TO PUBLIC');
+\if :{?with_types}
+CALL pg_temp.set_traps('{geometry,geography,box2d,box3d}',
+  'CREATE DOMAIN public.%1$I AS %2$I.%1$I CHECK (public.is_caught(%3$s))');
+\endif

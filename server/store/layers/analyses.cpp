@@ -47,7 +47,8 @@ std::string also(const WChar* clause) {
   return sql.empty() ? "" : " AND " + sql;
 }
 
-void answer_statement(Session& s, const std::string& sql) {
+void answer_statement(Session& s, const std::string& own) {
+  const std::string sql = s.database.told_sql(own);
   const Statement statement = s.database.prepare(sql);
   s.answer(statement.ok() ? GXE_SUCCESS : s.dbms_error());
   if (statement.ok()) s.pass(CH_write_dynamic_string, from_utf8(sql).c_str());
@@ -81,8 +82,8 @@ int32_t make_table(Session& s, std::u16string_view name, const std::string& quer
   if (int32_t status = cursor.describe_result(s)) return status;
   if (int32_t status = copy_result(s, name, cursor)) return status;
   const auto layers = layers_of(s, name);
-  const bool have_come_along = std::ranges::any_of(
-      layers, [](const LayerPtr& layer) { return is_registered(*layer); });
+  const bool have_come_along =
+      std::ranges::any_of(layers, [](const LayerPtr& layer) { return is_registered(*layer); });
   return have_come_along ? GXE_SUCCESS : make_layers_like(s, name, cursor);
 }
 

@@ -66,7 +66,7 @@ std::string has_type(Session& s, const GivenColumn& given, int32_t type) {
 }
 
 void answer(Session& s, const std::string& sql) {
-  s.answer(need_shape_functions(s), from_utf8(sql).c_str());
+  s.answer(need_shape_functions(s), from_utf8(s.database.told_sql(sql)).c_str());
 }
 
 }  // namespace
@@ -103,7 +103,7 @@ void name_property(Session& s, const TableName& table, const Text& column, int32
                                 : property_sql(*layer, given.source, given.sql, property);
   const int32_t status = sql.empty() ? int32_t{GXE_INVALID_PARAMETER} : need_shape_functions(s);
   s.answer(status);
-  if (!status) s.pass(CH_write_dynamic_string, from_utf8(sql).c_str());
+  if (!status) s.pass(CH_write_dynamic_string, from_utf8(s.database.told_sql(sql)).c_str());
 }
 
 // There is one spatial type in the database.
@@ -123,9 +123,10 @@ void get_srid_filter(Session& s, const Text& column, int32_t /* spatial type */,
     known = layer->info.coordref->srid;
   } else {
     Statement row = ask_catalogue(s,
-                                  "SELECT min(srid), count(DISTINCT srid) FROM kob_layers WHERE "
+                                  "SELECT min(srid), max(srid) FROM kob_layers WHERE "
                                   "spatial_column = ? COLLATE NOCASE");
-    if (!row.ok() || !row.bind(1, given.column).step() || row.number(1) != 1)
+    if (!row.ok() || !row.bind(1, given.column).step() || row.is_null(0) ||
+        row.number(0) != row.number(1))
       return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
     known = row.number(0);
   }

@@ -361,9 +361,8 @@ void tell_cells_query(Session& s, const TableName& table, int32_t bin_type, int3
   if (counts_anew || !clause.empty() || !filter.empty()) query.last_kept = 0;
   std::string sql;
   if (!status) status = write_cells_query(s, query, clause, filter, &sql);
-  if (!status && !s.database.prepare(sql).ok()) status = s.dbms_error();
-  s.answer(status);
-  if (!status) s.pass(CH_write_dynamic_string, from_utf8(sql).c_str());
+  if (status) return s.answer(status);
+  answer_statement(s, sql);
 }
 
 void tell_cell_statistics(Session& s, const TableName& table, const StatisticsList& list,

@@ -113,7 +113,7 @@ int32_t default_sql(Session& s, const GX_COLUMN_METADATA& column, std::string* s
 
 int32_t declare(Session& s, const GX_COLUMN_METADATA& column, std::string* declaration) {
   *declaration =
-      column.kob_type == GX_SHAPE_TYPE ? "geometry" : declaration_of(definition_of(column));
+      column.kob_type == GX_SHAPE_TYPE ? kTypeOfShapes : declaration_of(definition_of(column));
   if (declaration->empty()) return GXE_INVALID_COLUMN_TYPE;
   const std::u16string_view value = view(column.default_value);
   std::string given;

@@ -6,6 +6,7 @@
 
 #include "base/system/date.h"
 #include "base/system/record_tags.h"
+#include "own/database/dialect.h"
 #include "server/store/database/documents.h"
 #include "server/store/database/numbers.h"
 #include "server/store/database/text_values.h"
@@ -122,7 +123,7 @@ std::string declaration_of(const GX_COLUMN_DEF& column) {
       return "xml";
     default:
       // The layer that is made of it later tells more.
-      return column.kob_type >= GX_POINT_TYPE && column.kob_type <= GX_GEOMETRY_TYPE ? "geometry"
+      return column.kob_type >= GX_POINT_TYPE && column.kob_type <= GX_GEOMETRY_TYPE ? kTypeOfShapes
                                                                                      : "";
   }
 }

@@ -101,9 +101,11 @@ Failure Database::greet() {
       as_own_sql(
           "SELECT coalesce(max(t.oid) FILTER (WHERE typname = 'geometry'), 0), "
           "coalesce(max(t.oid) FILTER (WHERE typname = 'geography'), 0), pg_is_in_recovery(), "
-          "pg_catalog.strpos(current_setting('search_path'), '$user') > 0, repeat(' ', 60000) FROM "
-          "pg_catalog.pg_type t JOIN pg_catalog.pg_extension ON extnamespace = typnamespace AND "
-          "extname = 'postgis' WHERE typname IN ('geometry', 'geography')")
+          "pg_catalog.strpos(current_setting('search_path'), '$user') > 0, "
+          "max(quote_ident(nspname)) FILTER (WHERE has_schema_privilege(n.oid, 'USAGE')), "
+          "repeat(' ', 60000) FROM pg_catalog.pg_type t JOIN pg_catalog.pg_extension ON "
+          "extnamespace = typnamespace AND extname = 'postgis' JOIN pg_catalog.pg_namespace n ON "
+          "n.oid = extnamespace WHERE typname IN ('geometry', 'geography')")
           .sql);
   static const auto& path =
       *new std::string(as_own_sql(kWithoutSchema).sql + ";" + as_own_sql(kWithPostgis).sql);
@@ -111,6 +113,7 @@ Failure Database::greet() {
   if (!backend().run_together(kSettings + path + ";" + facts, &answers)) return take_failure();
   const PGresult* const fact = answers.back().get();
   around_.shapes = {type_in(fact, 0), type_in(fact, 1)};
+  take_postgis(value_in(fact, 4));
   is_standby_ = value_in(fact, 2) == "t";
   if (value_in(fact, 3) == "t" && !backend().run_together(settings(""))) return take_failure();
   looks_after_client_ = backend().run(kLookAfterClient, Act::kAlone);
@@ -152,13 +155,28 @@ Failure Database::test_login(const std::string& user, const std::string& passwor
   return login.open(parameters, &backend());
 }
 
+// The schema may get another name, and who may not use it has no PostGIS: then its functions are
+// missing, which is no failure where there are no shapes.
+std::string Database::present_postgis() const {
+  return "(SELECT typnamespace::pg_catalog.regnamespace FROM pg_catalog.pg_type WHERE oid "
+         "OPERATOR(pg_catalog.=) '" +
+         std::to_string(around_.shapes.geometry) +
+         "'::pg_catalog.oid AND pg_catalog.has_schema_privilege(typnamespace, 'USAGE'))";
+}
+void Database::take_postgis(const std::string& schema) {
+  const std::string present = schema.empty() ? ShapeTypes().schema : schema;
+  if (std::exchange(around_.shapes.schema, present) != present) note_changed_table();
+}
+
 bool Database::go_on_as(const std::string& role) {
   const std::string take = role.empty() ? "" : "SET ROLE " + quoted(from_utf8(role)) + ";";
   std::vector<Answer> answers;
-  bool is_done = backend().run_together(std::string(kForget) + take + settings_of_login() +
-                                            "SELECT " + kOtherRandomNumbers + ";" + kPrepared,
-                                        &answers);
+  bool is_done =
+      backend().run_together(std::string(kForget) + take + settings_of_login() + "SELECT " +
+                                 kOtherRandomNumbers + ", " + present_postgis() + ";" + kPrepared,
+                             &answers);
   if (is_done) {
+    take_postgis(value_in(answers[answers.size() - 2].get(), 1));
     backend().note_kept_plans(false);
     backend().act_as(role);
     bool is_forged = false;
@@ -207,7 +225,7 @@ static Database::Names names_in(const Answer& answer) {
 // To have PostgreSQL read these anew for each client takes as long as all the rest.
 bool Database::prepare_beginnings(const std::string& hold) {
   if (beginnings_made_for_ == backend().num_purges()) return true;
-  if (!backend().prepare("kob_names", kPresentNames) ||
+  if (!backend().prepare("kob_names", kPresentNames + (", " + present_postgis())) ||
       !backend().prepare("kob_hold", "SELECT " + hold + ", " + kOtherRandomNumbers))
     return false;
   beginnings_made_for_ = backend().num_purges();
@@ -247,6 +265,7 @@ bool Database::has_begun_anew(Beginning* last) {
   backend().note_kept_plans(false);
   last->left_by_client = names_in((*answers)[1]);
   last->names = names_in(answers->back());
+  take_postgis(value_in(answers->back().get(), 3));
   const bool is_done = forget_prepared((*answers)[answers->size() - 2].get(), &last->is_forged);
   if (is_done) backend().note_new_use();
   return is_done;
@@ -273,19 +292,19 @@ bool Database::forget_prepared(const PGresult* prepared, bool* is_forged) {
 
 // Calls `use` for one after the other, until it gives false.
 template <class Use>
-static bool for_each_statement(std::string_view sql, Use&& use) {
+static bool for_each_statement(std::string_view sql, std::string_view postgis, Use&& use) {
   for (std::string_view rest = without_blanks(sql); !rest.empty();) {
     Tokens token(rest);
     while (token && *token != ";") token.next();
     const std::string_view first = rest.substr(0, token ? token.begin() : rest.size());
-    if (!use(as_own_sql(first))) return false;
+    if (!use(as_own_sql(first, postgis))) return false;
     rest = without_blanks(rest.substr(first.size()));
   }
   return true;
 }
 
 bool Database::run(const char* sql) {
-  return for_each_statement(sql, [&](const OwnSql& own) {
+  return for_each_statement(sql, around_.shapes.schema, [&](const OwnSql& own) {
     around_.hear(own.effects);
     if (own.sql.empty() || backend().run(own.sql, own.effects.act)) return true;
     const Failure failure = around_.explained(backend().failure(), own.sql);
@@ -296,7 +315,7 @@ bool Database::run(const char* sql) {
 
 bool Database::define(const std::string& sql) {
   std::string all;
-  for_each_statement(sql, [&](const OwnSql& own) {
+  for_each_statement(sql, around_.shapes.schema, [&](const OwnSql& own) {
     around_.hear(own.effects);
     all += own.sql + ";";
     return true;
@@ -308,7 +327,7 @@ bool Database::define(const std::string& sql) {
 
 Answer Database::ask_once(std::string_view sql, const std::string& settings) {
   std::vector<Answer> answers;
-  if (backend().run_together(settings + as_own_sql(sql).sql, &answers))
+  if (backend().run_together(settings + own_sql(sql).sql, &answers))
     return std::move(answers.back());
   note(backend().failure());
   return nullptr;

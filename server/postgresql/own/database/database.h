@@ -84,6 +84,11 @@ class Database {
   bool run(const char* sql);
   // The server's own definitions, in one trip. Behind the last one stands no question.
   bool define(const std::string& sql);
+  // What others run that the server has written: functions of the store, and clients.
+  OwnSql own_sql(std::string_view text) const { return as_own_sql(text, around_.shapes.schema); }
+  std::string told_sql(std::string_view text) const {
+    return with_postgis(text, around_.shapes.schema);
+  }
   // A question that a session asks once: a trip, where a statement takes two, and something to
   // forget. Its rows come in texts. Null when it fails, which is noted. `settings` stand in front,
   // and hold for it alone outside of a transaction.
@@ -200,7 +205,9 @@ class Database {
   } store;
 
  private:
-  Failure greet();  // the first trips behind a login
+  Failure greet();                      // the first trips behind a login
+  std::string present_postgis() const;  // asks where it lies
+  void take_postgis(const std::string& schema);
   std::string settings(const std::string& path) const;
   std::string settings_of_login() const;
   bool prepare_beginnings(const std::string& hold);

@@ -147,6 +147,8 @@ constexpr std::string_view kNotRemembered[] = {
 };
 static_assert(std::ranges::is_sorted(kNotRemembered));
 
+constexpr std::string_view kPostgis = "kob_gis";
+
 bool is_any(const Tokens& token, std::initializer_list<std::string_view> words) {
   return std::ranges::any_of(words, [&](std::string_view word) { return token.is(word); });
 }
@@ -258,8 +260,12 @@ std::string own_type(const Tokens& token, size_t* end) {
 // Puts a text together anew, word by word.
 class Translation {
  public:
-  Translation(std::string_view text, const Words& words)
-      : text_(text), words_(words), token_(text), makes_own_table_(makes_own_table(text)) {
+  Translation(std::string_view text, std::string_view postgis, const Words& words)
+      : text_(text),
+        postgis_(postgis),
+        words_(words),
+        token_(text),
+        makes_own_table_(makes_own_table(text)) {
     while (token_)
       if (!makes_own_table_ || !take_type()) take_word();
     sql.append(text_.substr(copied_));
@@ -292,6 +298,8 @@ class Translation {
       take_marker(begin, end);
     else if (!is_part_ && std::ranges::binary_search(kOwnNames, word))
       take_own_name(word, begin);
+    else if (word == kPostgis)
+      replace(begin, end, postgis_);
     else if (words_.asks_catalogue && is_asking_call(word))
       replace(begin, begin, "pg_catalog.");
     else if (words_.asks_catalogue && is_pattern_ && word[0] == '\'')
@@ -356,7 +364,7 @@ class Translation {
     replace(begin, names_index ? token_.end() : end, names_index ? "" : "pg_temp");
   }
 
-  const std::string_view text_;
+  const std::string_view text_, postgis_;
   const Words& words_;
   Tokens token_;  // the one behind the word that is looked at
   const bool makes_own_table_;
@@ -367,13 +375,24 @@ class Translation {
 
 }  // namespace
 
-OwnSql as_own_sql(std::string_view given) {
+std::string with_postgis(std::string_view text, std::string_view postgis) {
+  std::string sql;
+  size_t copied = 0;
+  for (Tokens token(text); token; token.next()) {
+    if (*token != kPostgis) continue;
+    sql.append(text.substr(copied, token.begin() - copied)).append(postgis);
+    copied = token.end();
+  }
+  return sql.append(text.substr(copied));
+}
+
+OwnSql as_own_sql(std::string_view given, std::string_view postgis) {
   const Words words(given);
   const std::string exact = words.asks_catalogue ? with_exact_types(given) : "";
   const std::string_view text = words.asks_catalogue ? exact : given;
   OwnSql own;
   if (!Tokens(text)) return own;
-  Translation translation(text, words);
+  Translation translation(text, postgis, words);
   own.sql = std::move(translation.sql);
   own.markers = std::move(translation.markers);
   sort_out(text, words, own.effects);

@@ -6,6 +6,10 @@
 // The server's own tables and functions go by their bare names, as in every database. They lie in a
 // schema of their own, which is put before them: else a table of the same name in `public` could
 // stand in for them.
+//
+// PostGIS lies in any schema, also behind one where strangers have a type `geometry` or an operator
+// "&&" of theirs. So all that belongs to it stands behind kob_gis, which becomes that schema:
+// kob_gis.ST_SRID(shape), shape::kob_gis.geometry, a OPERATOR(kob_gis.&&) b.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_DATABASE_OWN_SQL_H_
 #define KOB_SERVER_POSTGRESQL_OWN_DATABASE_OWN_SQL_H_
 
@@ -37,7 +41,10 @@ struct OwnSql {
   std::vector<int> markers;
   Effects effects;
 };
-OwnSql as_own_sql(std::string_view text);
+// `postgis` is the schema of PostGIS (ShapeTypes).
+OwnSql as_own_sql(std::string_view text, std::string_view postgis = "pg_catalog");
+// SQL that the server gives to others, who know nothing of kob_gis. All else in it stays.
+std::string with_postgis(std::string_view text, std::string_view postgis);
 
 }  // namespace kob::store
 

@@ -13,7 +13,7 @@ namespace {
 // Takes a text apart, as far as it is as expected.
 class Reader {
  public:
-  explicit Reader(std::string_view sql) : token_(sql) {}
+  Reader(std::string_view sql, std::string_view postgis) : token_(sql), postgis_(postgis) {}
   bool is_at_end() const { return !token_ && !token_.is_open(); }
 
   bool take(std::string_view expected) {
@@ -51,6 +51,18 @@ class Reader {
     } while (take(","));
     return true;
   }
+  // OPERATOR(gis.&&) gis.ST_MakeEnvelope($1::float8, $2::float8, $3::float8, $4::float8, 0)
+  bool take_window() {
+    const auto take_all = [this](std::initializer_list<std::string_view> words) {
+      return std::ranges::all_of(words, [this](std::string_view word) { return take(word); });
+    };
+    std::vector<int> sides;
+    bool is_there = take_all({"OPERATOR", "(", postgis_, ".", "&", "&", ")"}) &&
+                    take_all({postgis_, ".", "ST_MakeEnvelope", "("});
+    for (int i = 0; i < 4; ++i)
+      is_there = is_there && take_marker(&sides) && take_all({":", ":", "float8", ","});
+    return is_there && take_all({"0", ")"});
+  }
   bool take_table(std::string* table) {
     std::string schema, name;
     if (!take_name(&schema) || !take(".") || !take_name(&name)) return false;
@@ -59,7 +71,7 @@ class Reader {
   }
   // "id" = $1
   // "id" BETWEEN $1 AND $2 ORDER BY 1
-  // "public"."towns"."shape" && ST_MakeEnvelope($1, $2, $3, $4)
+  // "public"."towns"."shape", and take_window()
   bool take_condition(PlainStatement* statement) {
     std::string first, second;
     if (!take("WHERE") || !take_name(&first)) return false;
@@ -72,12 +84,12 @@ class Reader {
     statement->kind = PlainStatement::Kind::kWindow;
     statement->key.clear();
     return take(".") && take_name(&second) && first + "." + second == statement->table &&
-           take(".") && take_name(&first) && take("&") && take("&") && take("ST_MakeEnvelope") &&
-           take("(") && take_markers() && take(")");
+           take(".") && take_name(&first) && take_window();
   }
 
  private:
   Tokens token_;
+  const std::string_view postgis_;
 };
 
 bool read_selection(Reader& sql, PlainStatement* statement) {
@@ -112,7 +124,7 @@ bool read_insertion(Reader& sql, PlainStatement* statement) {
 // So all who could do that are such whom everybody trusts, and what they do for their own use is no
 // attack: its owner, whoever could give it triggers, also by a foreign key, and whoever could put
 // another one in its place. For whole numbers PostgreSQL has operators that none fits better, and
-// functions for windows may only lie in schemas that nobody else can put any into, or has while he
+// functions for windows may only lie in a schema that nobody else can put any into, or has while he
 // could.
 constexpr char kRunsNothing[] = R"(
     WITH trusted AS MATERIALIZED (SELECT r.oid FROM pg_catalog.pg_roles r WHERE rolsuper
@@ -139,8 +151,8 @@ constexpr char kRunsNothing[] = R"(
       AND (?4::text = '' OR EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = c.oid
         AND '"' || replace(attname::text, '"', '""') || '"' = ?4::text
         AND atttypid IN ('20'::oid, '21'::oid, '23'::oid)))
-      AND NOT (?3::boolean AND (EXISTS (SELECT 1 FROM pg_catalog.pg_namespace
-          WHERE nspname = ANY (current_schemas(false)) AND oid NOT IN (TABLE closed))
+      AND NOT (?3::boolean AND (EXISTS (SELECT 1 FROM pg_catalog.pg_extension
+          WHERE extname = 'postgis' AND extnamespace NOT IN (TABLE closed))
         OR EXISTS (SELECT 1 FROM pg_catalog.pg_proc
           WHERE proname = 'st_makeenvelope' AND proowner NOT IN (TABLE trusted))
         OR EXISTS (SELECT 1 FROM pg_catalog.pg_operator
@@ -148,8 +160,8 @@ constexpr char kRunsNothing[] = R"(
 
 }  // namespace
 
-std::optional<PlainStatement> plain_statement(std::string_view sql) {
-  Reader reader(sql);
+std::optional<PlainStatement> plain_statement(std::string_view sql, std::string_view postgis) {
+  Reader reader(sql, postgis);
   PlainStatement statement;
   const bool is_plain = reader.take("SELECT")   ? read_selection(reader, &statement)
                         : reader.take("UPDATE") ? read_update(reader, &statement)

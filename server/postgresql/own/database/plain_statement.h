@@ -22,7 +22,8 @@ struct PlainStatement {
   std::vector<std::string> written;  // columns, in the same way
   std::vector<int> keys;             // the markers with which keys are compared, from 1
 };
-std::optional<PlainStatement> plain_statement(std::string_view sql);
+// `postgis` is the schema of PostGIS.
+std::optional<PlainStatement> plain_statement(std::string_view sql, std::string_view postgis);
 
 // Has its table neither triggers nor rules, conditions, or types of others? That is known until the
 // table changes. False when it can't be asked.

@@ -36,6 +36,8 @@ struct ResultColumns {
 // gives. By their names nobody knows them.
 struct ShapeTypes {
   Oid geometry = 0, geography = 0;
+  // Where all of PostGIS lies, as SQL takes it. Without it nobody can put anything there.
+  std::string schema = "pg_catalog";
 };
 ResultColumns columns_of(const PGresult* description, const ShapeTypes& shapes);
 

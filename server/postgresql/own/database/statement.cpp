@@ -79,7 +79,7 @@ Prepared::~Prepared() {
 }
 
 bool Prepared::prepare(const MarkerTypes& bound, Failure* failure) {
-  OwnSql own = as_own_sql(text);
+  OwnSql own = as_own_sql(text, around_.shapes.schema);
   if (own.sql.empty()) return false;
   sql_ = std::move(own.sql);
   effects = std::move(own.effects);
@@ -263,7 +263,7 @@ void Prepared::find_leavings(StatementCache& ask) {
   Backend& backend = around_.backend;
   if (leaves_nothing_ || backend.has_noted()) return;
   leaves_nothing_ = false;
-  std::optional<PlainStatement> plain = plain_statement(sql_);
+  std::optional<PlainStatement> plain = plain_statement(sql_, around_.shapes.schema);
   if (!plain) return;
   keys_ = std::move(plain->keys);
   // Rows are found by their keys in one way, and a window in several.

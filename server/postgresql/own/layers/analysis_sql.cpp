@@ -10,6 +10,7 @@
 #include "client/connection/server_programs.h"
 #include "own/layers/shape_sql.h"
 #include "own/session/catalogue.h"
+#include "own/tables/grid_sql.h"
 #include "own/tables/row_key.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
@@ -25,14 +26,10 @@ namespace kob::store {
 namespace {
 
 // By the numbers that the records of analyses have for them. None and a buffer are no relations.
-constexpr const char* kRelations[] = {"kob_store.kob_boxes_meet",
-                                      nullptr,
-                                      "ST_Intersects",
-                                      "ST_Touches",
-                                      "ST_Overlaps",
-                                      "ST_Crosses",
-                                      "ST_Within",
-                                      "ST_Contains"};
+constexpr const char* kRelations[] = {"kob_store.kob_boxes_meet", nullptr,
+                                      "kob_gis.ST_Intersects",    "kob_gis.ST_Touches",
+                                      "kob_gis.ST_Overlaps",      "kob_gis.ST_Crosses",
+                                      "kob_gis.ST_Within",        "kob_gis.ST_Contains"};
 constexpr int32_t kBuffer = 1;
 
 const char* relation_of(int32_t operation) {
@@ -47,7 +44,7 @@ struct Side {
     if (!layer) return;
     table = quoted_table(view(layer->info.table));
     shape = table + "." + quoted(view(layer->info.spatial_column));
-    if (layer->info.eflags & layer_flag::kGeography) shape += "::geometry";
+    if (layer->info.eflags & layer_flag::kGeography) shape += "::kob_gis.geometry";
     srid = layer->info.coordref->srid;
   }
   std::u16string name;
@@ -59,7 +56,7 @@ struct Side {
 // What lies within a distance of a shape: in the numbers of its system, or in a unit.
 int32_t surround(const Side& side, double distance, std::u16string_view unit, std::string* shape) {
   if (unit.empty()) {
-    *shape = "ST_Buffer(" + *shape + ", " + digits_of(distance) + ", 'quad_segs=32')";
+    *shape = "kob_gis.ST_Buffer(" + *shape + ", " + float_sql(distance) + ", 'quad_segs=32'::text)";
     return GXE_SUCCESS;
   }
   const double factor = ku_linear_unit_factor(to_utf8(unit).c_str());
@@ -68,16 +65,16 @@ int32_t surround(const Side& side, double distance, std::u16string_view unit, st
   if (int32_t status = copy_with_system(*side.layer->info.coordref, &system)) return status;
   const shape::Earth earth(*system);
   *shape = earth.is_geographic()
-               ? "ST_Buffer(" + *shape + "::geography, " + digits_of(distance * factor) +
-                     ", 64)::geometry"
-               : "ST_Buffer(" + *shape + ", " + digits_of(distance * factor / earth.unit()) +
-                     ", 'quad_segs=64')";
+               ? "kob_gis.ST_Buffer(" + *shape + "::kob_gis.geography, " +
+                     float_sql(distance * factor) + ", 64)::kob_gis.geometry"
+               : "kob_gis.ST_Buffer(" + *shape + ", " +
+                     float_sql(distance * factor / earth.unit()) + ", 'quad_segs=64'::text)";
   return GXE_SUCCESS;
 }
 
 std::string box_sql(const GX_ENVELOPE& e) {
-  return "ST_MakeEnvelope(" + digits_of(e.minx) + ", " + digits_of(e.miny) + ", " +
-         digits_of(e.maxx) + ", " + digits_of(e.maxy) + ")";
+  return "kob_gis.ST_MakeEnvelope(" + float_sql(e.minx) + ", " + float_sql(e.miny) + ", " +
+         float_sql(e.maxx) + ", " + float_sql(e.maxy) + ", 0)";
 }
 
 // What a map shows of a shape in degrees, which `take` leads there. Its reach may lie on both sides
@@ -89,15 +86,15 @@ std::string shown_sql(const GX_ENVELOPE& reach, const std::string& shape, Take&&
     const GX_ENVELOPE box{std::max(reach.minx + turns, -180.0), reach.miny,
                           std::min(reach.maxx + turns, 180.0), reach.maxy};
     if (box.minx >= box.maxx) continue;
-    const std::string part =
-        take("ST_Segmentize(ST_ClipByBox2D(" + shape + ", " + box_sql(box) + "), 2)");
-    all = all.empty() ? part : "ST_Union(" + all + ", " + part + ")";
+    const std::string part = take("kob_gis.ST_Segmentize(kob_gis.ST_ClipByBox2D(" + shape + ", " +
+                                  box_sql(box) + "::kob_gis.box2d), " + float_sql(2) + ")");
+    all = all.empty() ? part : "kob_gis.ST_Union(" + all + ", " + part + ")";
   }
   return all;
 }
 
 std::string transformed_sql(const std::string& shape, int32_t srid) {
-  return "ST_Transform(" + shape + ", " + std::to_string(srid) + ")";
+  return "kob_gis.ST_Transform(" + shape + ", " + std::to_string(srid) + ")";
 }
 
 // Far from what a map is made for PostGIS finds places that are others', or none: so what lies
@@ -108,14 +105,16 @@ std::string within_reach_sql(const shape::Earth& earth, int32_t from, int32_t to
   constexpr int32_t kDegrees = 4326;
   const bool has_degrees = earth.is_geographic() && std::abs(earth.unit() - kDegree) < 1e-9;
   const auto in_degrees = [&](const std::string& shape) {
-    return "ST_SetSRID(" + (has_degrees ? shape : transformed_sql(shape, kDegrees)) + ", 0)";
+    return "kob_gis.ST_SetSRID(" + (has_degrees ? shape : transformed_sql(shape, kDegrees)) +
+           ", 0)";
   };
   const std::string srid = std::to_string(has_degrees ? from : kDegrees);
   const auto take = [&](const std::string& part) {
-    return transformed_sql("ST_SetSRID(" + part + ", " + srid + ")", to);
+    return transformed_sql("kob_gis.ST_SetSRID(" + part + ", " + srid + ")", to);
   };
-  return "CASE WHEN " + in_degrees("ST_Envelope(g)") + " @ " + box_sql(reach) + " THEN " +
-         transformed_sql("g", to) + " ELSE " + shown_sql(reach, in_degrees("g"), take) + " END";
+  return "CASE WHEN " + in_degrees("kob_gis.ST_Envelope(g)") + " OPERATOR(kob_gis.@) " +
+         box_sql(reach) + " THEN " + transformed_sql("g", to) + " ELSE " +
+         shown_sql(reach, in_degrees("g"), take) + " END";
 }
 
 // The shape in the coordinates of another layer. Edges are curves there: they get points that lie
@@ -137,10 +136,11 @@ int32_t take(Session& s, const Side& from, const Side& to, std::string* shape) {
   const std::string led = has_reach ? within_reach_sql(earth, from.srid, to.srid, reach)
                                     : transformed_sql("g", to.srid);
   *shape = "(SELECT " + led +
-           " FROM (SELECT ST_Segmentize(g, greatest(ST_XMax(g) - ST_XMin(g), ST_YMax(g) - "
-           "ST_YMin(g)) / 64 + " +
-           digits_of(step) + ") AS g FROM (SELECT " + *shape +
-           " AS g OFFSET 0) kob_given OFFSET 0) kob_finer)";
+           " FROM (SELECT kob_gis.ST_Segmentize(g, greatest(kob_gis.ST_XMax(box) - "
+           "kob_gis.ST_XMin(box), kob_gis.ST_YMax(box) - kob_gis.ST_YMin(box)) / " +
+           float_sql(64) + " + " + float_sql(step) +
+           ") AS g FROM (SELECT g, g::kob_gis.box3d AS box FROM (SELECT " + *shape +
+           " AS g OFFSET 0) kob_one) kob_given OFFSET 0) kob_finer)";
   return GXE_SUCCESS;
 }
 
@@ -195,7 +195,7 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
     // The condition for the target must not take a statistic for one of its columns.
     const std::string name = "kob_" + std::to_string(i);
     add_to(columns, "kob_joined." + name + " AS " + quoted(view(wanted.result_name)));
-    add_to(statistics, std::string(function) + "(" + joined.table + "." +
+    add_to(statistics, own_aggregate(function) + "(" + joined.table + "." +
                            quoted(column_name(s, joined.name, view(wanted.column_name))) + ") AS " +
                            name);
   }

@@ -35,8 +35,7 @@ Reference reference_for(Session& s, int32_t srid) {
   Reference coordref(made);
   Statement row = s.database.prepare(
       "SELECT CASE WHEN auth_name::text = 'EPSG' THEN auth_srid ELSE 0 END, srtext FROM "
-      "spatial_ref_sys "
-      "WHERE srid = ?");
+      "kob_gis.spatial_ref_sys WHERE srid = ?");
   const bool is_known =
       srid > 0 && row.bind(1, int64_t{srid}).step() &&
       ((row.number(0) > 0 && !GX_coordref_set_by_id(made, static_cast<int32_t>(row.number(0)))) ||

@@ -25,7 +25,7 @@ std::string sql_of_column(const GX_LAYERINFO& info) {
 }
 
 std::string type_of_column(Session& s, const GX_LAYERINFO& info) {
-  return "geometry(" + type_of_shapes(info.eflags) + "," +
+  return "kob_gis.geometry(" + type_of_shapes(info.eflags) + "," +
          std::to_string(srid_of(s, *info.coordref)) + ")";
 }
 
@@ -89,21 +89,22 @@ std::string converted(const std::string& column, const GX_LAYERINFO& from, const
   std::string shape = column;
   const std::string type = type_of_shapes(to.eflags);
   if (type.starts_with("Multi"))
-    shape = "ST_Multi(" + shape + ")";
+    shape = "kob_gis.ST_Multi(" + shape + ")";
   else if (!type.starts_with("Geometry"))
-    shape = "CASE WHEN ST_NumGeometries(" + shape + ") = 1 THEN ST_GeometryN(" + shape +
-            ", 1) ELSE " + shape + " END";
+    shape = "CASE WHEN kob_gis.ST_NumGeometries(" + shape + ") = 1 THEN kob_gis.ST_GeometryN(" +
+            shape + ", 1) ELSE " + shape + " END";
   if ((from.eflags ^ to.eflags) & kDimensions) {
     const bool has_z = to.eflags & GX_3D_MASK, has_m = to.eflags & GX_MEASURE_MASK;
-    shape = std::string(has_z && has_m ? "ST_Force4D("
-                        : has_z        ? "ST_Force3DZ("
-                        : has_m        ? "ST_Force3DM("
-                                       : "ST_Force2D(") +
+    shape = std::string(has_z && has_m ? "kob_gis.ST_Force4D("
+                        : has_z        ? "kob_gis.ST_Force3DZ("
+                        : has_m        ? "kob_gis.ST_Force3DM("
+                                       : "kob_gis.ST_Force2D(") +
             shape + ")";
   }
   // PostgreSQL refuses those of other systems.
-  return "CASE WHEN ST_SRID(" + column + ") IN (0, " + std::to_string(from.coordref->srid) +
-         ") THEN ST_SetSRID(" + shape + ", " + std::to_string(srid) + ") ELSE " + column + " END";
+  return "CASE WHEN kob_gis.ST_SRID(" + column + ") IN (0, " + std::to_string(from.coordref->srid) +
+         ") THEN kob_gis.ST_SetSRID(" + shape + ", " + std::to_string(srid) + ") ELSE " + column +
+         " END";
 }
 
 }  // namespace
@@ -231,7 +232,8 @@ GX_ENVELOPE envelope_in(Statement& row) {
 // Of the type that PostGIS has these functions for. Where others may create some, there may be one
 // that fits another type better.
 constexpr char kSides[] =
-    "SELECT ST_XMin(e::box3d), ST_YMin(e::box3d), ST_XMax(e::box3d), ST_YMax(e::box3d) FROM ";
+    "SELECT kob_gis.ST_XMin(e::kob_gis.box3d), kob_gis.ST_YMin(e::kob_gis.box3d), "
+    "kob_gis.ST_XMax(e::kob_gis.box3d), kob_gis.ST_YMax(e::kob_gis.box3d) FROM ";
 
 // The table, and that with its changes in states.
 std::vector<std::string> tables_with_shapes(Session& s, const Layer& layer) {
@@ -245,7 +247,7 @@ std::vector<std::string> tables_with_shapes(Session& s, const Layer& layer) {
 std::string of_its_system(Session& s, const Layer& layer) {
   const std::optional<ShapeType> type = shape_type_of(s, layer.info);
   if (!type || type->names_srid || type->has_one_srid) return "TRUE";
-  return "ST_SRID(" + sql_of_column(layer.info) + "::geometry) IN (" +
+  return "kob_gis.ST_SRID(" + sql_of_column(layer.info) + "::kob_gis.geometry) IN (" +
          std::to_string(layer.info.coordref->srid) + (is_registered(layer) ? ", 0)" : ")");
 }
 
@@ -255,18 +257,26 @@ GX_ENVELOPE range_of(const Layer& layer) {
   return range;
 }
 
+// Of types that fit exactly, for the same reason.
+std::string box_sql(const SidesSql& sides) {
+  std::string sql;
+  for (const std::string& side : sides) sql += side + "::float8, ";
+  return "kob_gis.ST_MakeEnvelope(" + sql + "0)";
+}
+
 // A condition for shapes that lie within a range (?1 to ?4): no others are read. One without a
 // number passes most comparisons, and would put an end to what ST_Extent had found until then. In
 // brackets no index is taken for it, which would have to find all rows.
 std::string lies_in_range(const std::string& shape) {
-  constexpr char kRange[] = "ST_MakeEnvelope(?1, ?2, ?3, ?4)";
-  return "(" + shape + " @ " + kRange + " AND " + shape + " &< " + kRange + " AND " + shape +
-         " &<| " + kRange + ") IS TRUE";
+  const std::string range = box_sql({"?1", "?2", "?3", "?4"});
+  return "(" + shape + " OPERATOR(kob_gis.@) " + range + " AND " + shape +
+         " OPERATOR(kob_gis.&<) " + range + " AND " + shape + " OPERATOR(kob_gis.&<|) " + range +
+         ") IS TRUE";
 }
 
 GX_ENVELOPE counted_envelope(Session& s, const Layer& layer, const std::string& table) {
-  const std::string shape = sql_of_column(layer.info) + "::geometry";
-  Statement row = s.database.prepare(std::string(kSides) + "(SELECT ST_Extent(" + shape +
+  const std::string shape = sql_of_column(layer.info) + "::kob_gis.geometry";
+  Statement row = s.database.prepare(std::string(kSides) + "(SELECT kob_gis.ST_Extent(" + shape +
                                      ") AS e FROM " + table + " WHERE " + of_its_system(s, layer) +
                                      " AND " + lies_in_range(shape) + ") counted");
   const GX_ENVELOPE range = range_of(layer);
@@ -280,7 +290,8 @@ GX_ENVELOPE counted_envelope(Session& s, const Layer& layer, const std::string& 
 GX_ENVELOPE reach_of_index(Session& s, const Layer& layer, const std::string& table) {
   Statement row = s.database.prepare(
       std::string(kSides) +
-      "(SELECT ST_EstimatedExtent(replace(nspname, '\"', '\"\"'), replace(relname, '\"', '\"\"'), "
+      "(SELECT kob_gis.ST_EstimatedExtent(replace(nspname, '\"', '\"\"'), replace(relname, '\"', "
+      "'\"\"'), "
       "?2) AS e FROM pg_catalog.pg_class c JOIN "
       "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = to_regclass(?1) AND relkind "
       "= 'r' AND (SELECT bool_and(indpred IS NULL AND indisvalid) FROM pg_catalog.pg_index JOIN "
@@ -307,15 +318,17 @@ GX_ENVELOPE known_envelope(Session& s, const Layer& layer, const std::string& ta
   if (!is_sure) return counted_envelope(s, layer, table);
   const std::string shape = sql_of_column(layer.info),
                     from = " FROM " + table + " WHERE " + shape + " IS NOT NULL AND " +
-                           of_its_system(s, layer) + " ORDER BY " + shape + " <#> ST_MakeEnvelope(";
-  const auto nearest = [&](const char* function, const char* side) {
-    return "(SELECT " + std::string(function) + "(" + shape + "::box3d)" + from + side +
-           ") LIMIT 1)";
+                           of_its_system(s, layer) + " ORDER BY " + shape +
+                           " OPERATOR(kob_gis.<#>) ";
+  const auto nearest = [&](const char* function, const SidesSql& side) {
+    return "(SELECT " + std::string(function) + "(" + shape + "::kob_gis.box3d)" + from +
+           box_sql(side) + " LIMIT 1)";
   };
-  Statement row = s.database.prepare("SELECT " + nearest("ST_XMin", "?1, ?2, ?1, ?4") + ", " +
-                                     nearest("ST_YMin", "?1, ?2, ?3, ?2") + ", " +
-                                     nearest("ST_XMax", "?3, ?2, ?3, ?4") + ", " +
-                                     nearest("ST_YMax", "?1, ?4, ?3, ?4"));
+  Statement row =
+      s.database.prepare("SELECT " + nearest("kob_gis.ST_XMin", {"?1", "?2", "?1", "?4"}) + ", " +
+                         nearest("kob_gis.ST_YMin", {"?1", "?2", "?3", "?2"}) + ", " +
+                         nearest("kob_gis.ST_XMax", {"?3", "?2", "?3", "?4"}) + ", " +
+                         nearest("kob_gis.ST_YMax", {"?1", "?4", "?3", "?4"}));
   row.bind(1, all.minx).bind(2, all.miny).bind(3, all.maxx).bind(4, all.maxy);
   const GX_ENVELOPE e = envelope_in(row);
   if (e.minx > e.maxx) return e;
@@ -373,21 +386,22 @@ bool may_lie_beyond_end(Session& s, const Layer& layer, const shape::Turn& turn)
 }
 
 std::string plane_sql(const Layer& layer, const std::string& shape) {
-  constexpr char kLongestEdge[] = "50000";  // metres
+  constexpr char kLongestEdge[] = "'50000'::float8";  // metres
   return layer.info.eflags & layer_flag::kGeography
-             ? "ST_Segmentize(" + shape + ", " + kLongestEdge + ")::geometry"
+             ? "kob_gis.ST_Segmentize(" + shape + ", " + kLongestEdge + ")::kob_gis.geometry"
              : shape;
 }
 
 // The index of a `geography` is one of the globe, which a window of the plane does not fit.
-std::string meets_window(const Layer& layer, const std::string& shape, const std::string& sides) {
-  return plane_sql(layer, shape) + " && ST_MakeEnvelope(" + sides + ")";
+std::string meets_window(const Layer& layer, const std::string& shape, const SidesSql& sides) {
+  return plane_sql(layer, shape) + " OPERATOR(kob_gis.&&) " + box_sql(sides);
 }
 
 std::string rows_in_windows(Session&, const Layer& layer, const std::string& table, size_t count) {
   const std::string shape = table + "." + sql_of_column(layer.info);
   std::string all;
-  for (size_t i = 0; i < count; ++i) add_to(all, meets_window(layer, shape, "?, ?, ?, ?"), " OR ");
+  for (size_t i = 0; i < count; ++i)
+    add_to(all, meets_window(layer, shape, {"?", "?", "?", "?"}), " OR ");
   return "(" + all + ")";
 }
 

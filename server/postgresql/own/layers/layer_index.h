@@ -2,6 +2,7 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_LAYERS_LAYER_INDEX_H_
 #define KOB_SERVER_POSTGRESQL_OWN_LAYERS_LAYER_INDEX_H_
 
+#include <array>
 #include <chrono>
 
 #include "base/protocol/layer_record.h"
@@ -63,8 +64,9 @@ GX_ENVELOPE present_envelope(Session& s, const Layer& layer);
 // The shape of a row as the plane has it. The edges of a geography are the shortest ways on the
 // earth, and get points there.
 std::string plane_sql(const Layer& layer, const std::string& shape);
-// Does it meet a window with these sides?
-std::string meets_window(const Layer& layer, const std::string& shape, const std::string& sides);
+// Does it meet a window with these sides? The least x and y, and the greatest.
+using SidesSql = std::array<std::string, 4>;
+std::string meets_window(const Layer& layer, const std::string& shape, const SidesSql& sides);
 
 }  // namespace kob::store
 

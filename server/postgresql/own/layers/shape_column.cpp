@@ -21,17 +21,17 @@ std::string numbers(std::initializer_list<double> values) {
 
 // What puts a shape on the grid of a reference.
 std::string snapped_to(const GX_COORDREF& r, const std::string& shape) {
-  return "ST_SnapToGrid(" + shape + ", ST_MakePoint(" +
+  return "kob_gis.ST_SnapToGrid(" + shape + ", kob_gis.ST_MakePoint(" +
          numbers({r.falsex, r.falsey, r.falsez, r.falsem}) + "), " +
          numbers({1 / r.xyunits, 1 / r.xyunits, 1 / r.zunits, 1 / r.munits}) + ")";
 }
 // The same in units of the grid, reckoned as clients do it, step by step: those of a column without
 // a system are as small as a number can tell. Where a height is missing PostGIS loses the place.
 std::string in_units_of(const GX_COORDREF& r, const std::string& shape) {
-  return "ST_SnapToGrid(ST_Scale(ST_Translate(" + shape + ", " + numbers({-r.falsex, -r.falsey}) +
-         "), " + numbers({r.xyunits, r.xyunits}) + "), ST_MakePoint(" +
-         numbers({0, 0, r.falsez, r.falsem}) + "), " + numbers({1, 1, 1 / r.zunits, 1 / r.munits}) +
-         ")";
+  return "kob_gis.ST_SnapToGrid(kob_gis.ST_Scale(kob_gis.ST_Translate(" + shape + ", " +
+         numbers({-r.falsex, -r.falsey}) + "), " + numbers({r.xyunits, r.xyunits}) +
+         "), kob_gis.ST_MakePoint(" + numbers({0, 0, r.falsez, r.falsem}) + "), " +
+         numbers({1, 1, 1 / r.zunits, 1 / r.munits}) + ")";
 }
 
 }  // namespace
@@ -59,7 +59,7 @@ int32_t ShapeColumn::find(std::string_view value, StoredFeature* feature) {
   if (!status) return check_system(*feature);
   if (status != GXE_INVALID_GEOMETRY_TYPE) return status;
   // PostGIS has curves, too, and knows how to make lines of them, also of those without an arc.
-  Statement lines = session_.database.prepare("SELECT ST_CurveToLine(?::geometry)");
+  Statement lines = session_.database.prepare("SELECT kob_gis.ST_CurveToLine(?::kob_gis.geometry)");
   if (!lines.lend_bytes(1, value).step()) return status;
   lines_ = lines.bytes(0);
   const int32_t read = reader_.read(lines_, feature);
@@ -93,11 +93,12 @@ struct ClientForm {
         may_be_area(may_have_arcs || type == kPolygon || type == kMultiPolygon) {}
 
   std::string of(const std::string& shape, decltype(snapped_to)* put = snapped_to) const {
-    const std::string lines = may_have_arcs ? "ST_CurveToLine(" + shape + ")" : shape,
+    const std::string lines = may_have_arcs ? "kob_gis.ST_CurveToLine(" + shape + ")" : shape,
                       on_grid = put(grid, lines);
-    const std::string turned = may_be_area ? "ST_ForcePolygonCCW(" + on_grid + ")" : on_grid;
+    const std::string turned =
+        may_be_area ? "kob_gis.ST_ForcePolygonCCW(" + on_grid + ")" : on_grid;
     // To clients one polygon is the same as several of which there is one.
-    return may_be_any ? "ST_Multi(" + turned + ")" : turned;
+    return may_be_any ? "kob_gis.ST_Multi(" + turned + ")" : turned;
   }
 
   static constexpr int32_t kPolygon = 3, kMultiPolygon = 6, kCompoundCurve = 9;
@@ -111,28 +112,30 @@ struct ClientForm {
 std::string ShapeColumn::changed_value(const std::string& name, const std::string& marker) const {
   if (has_extras_) return marker;
   const ClientForm form(static_cast<int32_t>(type_.type), coordref_);
-  const std::string column = type_.is_geography ? name + "::geometry" : name,
-                    given = marker + "::geometry", snapped = form.of(given),
-                    has_all_points = " AND ST_NPoints(" + snapped + ") = ST_NPoints(" + given + ")";
-  std::string sql =
-      "CASE WHEN ST_IsEmpty(" + column + ") AND ST_IsEmpty(" + given + ") THEN " + column + " ";
+  const std::string column = type_.is_geography ? name + "::kob_gis.geometry" : name,
+                    given = marker + "::kob_gis.geometry", snapped = form.of(given),
+                    has_all_points = " AND kob_gis.ST_NPoints(" + snapped +
+                                     ") = kob_gis.ST_NPoints(" + given + ")";
+  std::string sql = "CASE WHEN kob_gis.ST_IsEmpty(" + column + ") AND kob_gis.ST_IsEmpty(" + given +
+                    ") THEN " + column + " ";
   // Clients have none of these, and the grid takes not all of them.
   if (form.may_be_any)
-    sql += "WHEN ST_GeometryType(" + column +
+    sql += "WHEN kob_gis.ST_GeometryType(" + column +
            ") IN ('ST_GeometryCollection', 'ST_PolyhedralSurface') THEN " + given + " ";
   // The grid takes away points that fall together: then the new shape may be another one all the
   // same.
-  sql += "WHEN ST_OrderingEquals(" + form.of(column, in_units_of) + ", " +
+  sql += "WHEN kob_gis.ST_OrderingEquals(" + form.of(column, in_units_of) + ", " +
          form.of(given, in_units_of) + ")" + has_all_points + " THEN " + column;
   // Heights that are not there were read as 0, or not at all.
   if ((type_.dimensions | type_.found) & GX_3D_MASK) {
     const auto with_all = [](const std::string& shape) {
-      return "replace(ST_AsText(ST_Force4D(" + shape + ")), 'NaN', '0')";
+      return "replace(kob_gis.ST_AsText(kob_gis.ST_Force4D(" + shape + ")), 'NaN', '0')";
     };
-    sql += " WHEN ST_OrderingEquals(ST_Force2D(" + form.of(column) + "), ST_Force2D(" + snapped +
-           "))" + has_all_points + " THEN CASE WHEN strpos(ST_AsText(" + column +
-           "), 'NaN') > 0 AND " + with_all(form.of(column)) + " = " + with_all(snapped) + " THEN " +
-           column + " ELSE " + given + " END";
+    sql += " WHEN kob_gis.ST_OrderingEquals(kob_gis.ST_Force2D(" + form.of(column) +
+           "), kob_gis.ST_Force2D(" + snapped + "))" + has_all_points +
+           " THEN CASE WHEN strpos(kob_gis.ST_AsText(" + column + "), 'NaN') > 0 AND " +
+           with_all(form.of(column)) + " = " + with_all(snapped) + " THEN " + column + " ELSE " +
+           given + " END";
   }
   return sql + " ELSE " + given + " END";
 }

@@ -146,7 +146,7 @@ std::string call(const char* function, const std::string& arguments) {
 // As the functions of the plane take it.
 std::string geometry_sql(const Layer* layer, const std::string& shape) {
   const bool is_geography = layer && (layer->info.eflags & layer_flag::kGeography);
-  return is_geography ? shape + "::geometry" : shape;
+  return is_geography ? shape + "::kob_gis.geometry" : shape;
 }
 
 // The types of lines that a layer takes, in its flags.
@@ -189,19 +189,19 @@ std::string type_mask_sql(const Layer& layer, const std::string& shape) {
   const std::string of_shape = "(" + geometry_sql(&layer, shape) + ")";
   const uint32_t lines = layer.info.eflags & kLines;
   const std::string line = lines == kLines
-                               ? "CASE WHEN ST_IsSimple" + of_shape + " THEN 8 ELSE 4 END"
+                               ? "CASE WHEN kob_gis.ST_IsSimple" + of_shape + " THEN 8 ELSE 4 END"
                            : lines == GX_SIMPLE_LINE_TYPE_MASK ? "8"
                                                                : "4";
-  return "CASE WHEN ST_IsEmpty" + of_shape + " THEN 1 ELSE CASE ST_Dimension" + of_shape +
-         " WHEN 0 THEN 2 WHEN 1 THEN " + line + " WHEN 2 THEN 16 END END";
+  return "CASE WHEN kob_gis.ST_IsEmpty" + of_shape + " THEN 1 ELSE CASE kob_gis.ST_Dimension" +
+         of_shape + " WHEN 0 THEN 2 WHEN 1 THEN " + line + " WHEN 2 THEN 16 END END";
 }
 
 std::string filter_sql(const Layer& layer, const std::string& shape,
                        const std::u16string& pattern) {
-  const std::string both = geometry_sql(&layer, shape) + ", ST_GeomFromText(?, " +
+  const std::string both = geometry_sql(&layer, shape) + ", kob_gis.ST_GeomFromText(?, " +
                            std::to_string(layer.info.coordref->srid) + ")";
   return pattern.empty() ? call("kob_boxes_meet", both)
-                         : "ST_Relate(" + both + ", " + as_value(pattern) + ")";
+                         : "kob_gis.ST_Relate(" + both + ", " + as_value(pattern) + ")";
 }
 
 std::string property_sql(const Layer& layer, const std::string& table, const std::string& shape,
@@ -213,13 +213,13 @@ std::string property_sql(const Layer& layer, const std::string& table, const std
     case GX_SHAPE_ATTRIBUTE_ENTITY:
       return type_sql(&layer, shape);
     case GX_SHAPE_ATTRIBUTE_MINX:
-      return "ST_XMin(" + geometry + "::box3d)";
+      return "kob_gis.ST_XMin(" + geometry + "::kob_gis.box3d)";
     case GX_SHAPE_ATTRIBUTE_MAXX:
-      return "ST_XMax(" + geometry + "::box3d)";
+      return "kob_gis.ST_XMax(" + geometry + "::kob_gis.box3d)";
     case GX_SHAPE_ATTRIBUTE_MINY:
-      return "ST_YMin(" + geometry + "::box3d)";
+      return "kob_gis.ST_YMin(" + geometry + "::kob_gis.box3d)";
     case GX_SHAPE_ATTRIBUTE_MAXY:
-      return "ST_YMax(" + geometry + "::box3d)";
+      return "kob_gis.ST_YMax(" + geometry + "::kob_gis.box3d)";
     case GX_SHAPE_ATTRIBUTE_MINZ:
       return call("kob_height", geometry + ", true");
     case GX_SHAPE_ATTRIBUTE_MAXZ:
@@ -229,13 +229,13 @@ std::string property_sql(const Layer& layer, const std::string& table, const std
     case GX_SHAPE_ATTRIBUTE_MAX_MEASURE:
       return call("kob_measure", geometry + ", false");
     case GX_SHAPE_ATTRIBUTE_AREA:
-      return "ST_Area(" + geometry + ")";
+      return "kob_gis.ST_Area(" + geometry + ")";
     case GX_SHAPE_ATTRIBUTE_LENGTH:
       return call("kob_length", geometry);
     case GX_SHAPE_ATTRIBUTE_ANNO_TEXT:
       return has_extras(layer.info)
-                 ? call("kob_anno_text", "ST_AsEWKB(ST_SetSRID(" + geometry + ", 0)), " + table +
-                                             column_of_extras(layer))
+                 ? call("kob_anno_text", "kob_gis.ST_AsEWKB(kob_gis.ST_SetSRID(" + geometry +
+                                             ", 0)), " + table + column_of_extras(layer))
                  : "NULL::text";
     default:
       return {};

@@ -38,13 +38,10 @@ bool look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
   const std::string shape = quoted(type->column);
   Statement row = s.database.prepare(
       "SELECT bool_or(flag >= 2), bool_or(flag IN (1, 3)), \"pg_catalog\".mode() WITHIN GROUP "
-      "(ORDER BY srid "
-      "DESC), "
-      "\"pg_catalog\".count(DISTINCT srid), bool_and(type LIKE 'MULTI%') FROM (SELECT "
-      "ST_Zmflag(shape) AS flag, "
-      "ST_SRID(shape) AS srid, GeometryType(shape) AS type FROM "
-      "(SELECT " +
-      shape + "::geometry AS shape FROM " + quoted_table(table) +
+      "(ORDER BY srid DESC), \"pg_catalog\".count(DISTINCT srid), bool_and(type LIKE 'MULTI%') "
+      "FROM (SELECT kob_gis.ST_Zmflag(shape) AS flag, kob_gis.ST_SRID(shape) AS srid, "
+      "kob_gis.GeometryType(shape) AS type FROM (SELECT " +
+      shape + "::kob_gis.geometry AS shape FROM " + quoted_table(table) +
       ") shapes WHERE shape IS NOT NULL LIMIT 100) first_ones");
   if (!row.step() || !row.number(3)) return false;
   if (!type->is_closed && row.number(0)) type->found |= GX_3D_MASK;
@@ -82,8 +79,8 @@ uint32_t number_of(std::string_view name) {
 // Columns of older programs have conditions in place of a type (AddGeometryColumn).
 void look_at_conditions(Session& s, std::u16string_view table, ShapeType* type) {
   Statement row = s.database.prepare(
-      "SELECT rtrim(type, 'M'), srid FROM geometry_columns JOIN pg_catalog.pg_class c ON relname = "
-      "f_table_name JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace AND nspname = "
+      "SELECT rtrim(type, 'M'), srid FROM kob_gis.geometry_columns JOIN pg_catalog.pg_class c ON "
+      "relname = f_table_name JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace AND nspname = "
       "f_table_schema WHERE c.oid = to_regclass(?) AND f_geometry_column = ? AND srid <> 0");
   if (!row.bind(1, quoted_table(table)).bind(2, type->column).step()) return;
   type->type = number_of(to_utf8(row.text(0)));
@@ -93,8 +90,9 @@ void look_at_conditions(Session& s, std::u16string_view table, ShapeType* type) 
 
 // The columns of shapes in some tables, which a domain may declare, too.
 std::string types_sql(const Session& s, const std::string& tables) {
-  return "SELECT attname, postgis_typmod_type(typmod), postgis_typmod_srid(typmod), typmod >= 0, "
-         "typname = 'geography', attrelid, attnum FROM (SELECT attrelid, attname, attnum, "
+  return "SELECT attname, kob_gis.postgis_typmod_type(typmod), "
+         "kob_gis.postgis_typmod_srid(typmod), typmod >= 0, typname = 'geography', attrelid, "
+         "attnum FROM (SELECT attrelid, attname, attnum, "
          "CASE typtype WHEN 'd' THEN typbasetype ELSE t.oid END AS type_id, CASE typtype WHEN 'd' "
          "THEN typtypmod ELSE atttypmod END AS typmod FROM pg_catalog.pg_attribute JOIN "
          "pg_catalog.pg_type t ON t.oid = atttypid WHERE attrelid " +
@@ -268,14 +266,14 @@ int32_t srid_of(Session& s, const GX_COORDREF& coordref) {
     return 0;
   if (id <= 0 || !s.database.has_shapes()) return 0;
   Statement row = s.database.prepare(
-      "SELECT 1 FROM spatial_ref_sys WHERE srid = ?1 AND auth_srid = ?1 AND auth_name::text = "
-      "'EPSG'");
+      "SELECT 1 FROM kob_gis.spatial_ref_sys WHERE srid = ?1 AND auth_srid = ?1 AND "
+      "auth_name::text = 'EPSG'");
   return row.bind(1, int64_t{id}).step() ? id : 0;
 }
 
 std::u16string text_of_common_srid(Session& s, int32_t srid) {
   if (!s.database.has_shapes()) return {};
-  Statement row = s.database.prepare("SELECT srtext FROM spatial_ref_sys WHERE srid = ?");
+  Statement row = s.database.prepare("SELECT srtext FROM kob_gis.spatial_ref_sys WHERE srid = ?");
   return row.bind(1, int64_t{srid}).step() ? row.text(0) : std::u16string();
 }
 

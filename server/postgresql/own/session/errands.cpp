@@ -138,7 +138,7 @@ std::vector<int64_t> send(Session& s, int32_t registration, const std::string& w
       s, std::string("SELECT \"pg_catalog\".unnest(kob_store.kob_run_errand(table_id, ?1::text, "
                      "?2::double precision[], current_setting('search_path'), ") +
              (asks ? "true" : "false") + ")) FROM kob_registry WHERE reg_id = ?3");
-  answer.bind(1, std::string_view(as_own_sql(what).sql))
+  answer.bind(1, std::string_view(s.database.own_sql(what).sql))
       .bind(2, std::string_view("{" + given + "}"))
       .bind(3, int64_t{registration});
   while (answer.step()) numbers.push_back(answer.number(0));

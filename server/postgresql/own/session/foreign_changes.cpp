@@ -93,7 +93,8 @@ constexpr char kRenamedRasters[] =
     "pg_catalog.pg_class JOIN pg_catalog.pg_index ON indexrelid = pg_class.oid WHERE relname "
     "BETWEEN 'kob_raster_rows_0' AND 'kob_raster_rows_:') rows_of JOIN "
     "kob_store.kob_raster_columns c ON c.column_id = id AND c.table_id = indrelid AND relname = "
-    "'kob_raster_rows_' || c.column_id JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
+    "'kob_raster_rows_' || c.column_id::text JOIN pg_catalog.pg_attribute ON attrelid = indrelid "
+    "AND "
     "attnum = place WHERE attname COLLATE \"C\" <> column_name";
 
 // The tables, by their numbers, whose entries name other columns than they have.

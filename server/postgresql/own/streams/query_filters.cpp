@@ -82,7 +82,8 @@ RowKey key_of(Session& s, const Layer& layer, const std::string& before) {
   const std::u16string_view table = view(layer.info.table);
   if (has_row_ids(s, table)) return {before + row_id_of(s, table), "bigint"};
   if (has_places(s, table)) return {before + "ctid", "tid"};
-  return {"md5(ST_AsEWKB(" + before + quoted(view(layer.info.spatial_column)) + "::geometry))",
+  return {"md5(kob_gis.ST_AsEWKB(" + before + quoted(view(layer.info.spatial_column)) +
+              "::kob_gis.geometry))",
           "text"};
 }
 
@@ -137,9 +138,10 @@ std::string may_meet_window(Session& s, const Layer& layer, const std::string& s
     return "greatest($" + std::to_string(number + side) + "::float8, least($" +
            std::to_string(number + side + 2) + "::float8, " + place + "))";
   };
-  return shape + " && (SELECT ST_Collect(ST_MakePoint(" + within("x", 0) + ", " + within("y", 1) +
-         "))::geography FROM (VALUES (-180::float8), (-90), (0), (90), (180)) meridians (x), "
-         "(VALUES (-90::float8), (0), (90)) parallels (y))";
+  return shape + " OPERATOR(kob_gis.&&) (SELECT kob_gis.ST_Collect(kob_gis.ST_MakePoint(" +
+         within("x", 0) + ", " + within("y", 1) +
+         "))::kob_gis.geography FROM (VALUES (-180::float8), (-90), (0), (90), (180)) meridians "
+         "(x), (VALUES (-90::float8), (0), (90)) parallels (y))";
 }
 
 // What rows must have to pass, for the index.
@@ -150,9 +152,9 @@ std::string windows_sql(Session& s, const LayerFilters& filters, const std::stri
     if (!filter->has_box()) continue;
     std::string any;
     for (size_t i = 0; i < filter->windows().size(); ++i) {
-      std::string window = may_meet_window(s, *filters.layer(), shape, first_marker), sides;
-      for (int side = 0; side < 4; ++side)
-        add_to(sides, "$" + std::to_string(first_marker++), ", ");
+      std::string window = may_meet_window(s, *filters.layer(), shape, first_marker);
+      SidesSql sides;
+      for (std::string& side : sides) side = "$" + std::to_string(first_marker++);
       add_to(window, meets_window(*filters.layer(), shape, sides), " AND ");
       add_to(any, window, " OR ");
     }

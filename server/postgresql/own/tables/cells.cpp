@@ -27,7 +27,8 @@ std::string statistic_sql(const CellStatistic& wanted, const std::string& column
                            : holds_numbers(wanted.type)       ? "::float8"
                                                               : "";
   const char* const read_as = wanted.type == GX_UUID_TYPE ? "::text" : "";
-  return std::string(function_of_statistic(wanted.statistic)) + "(" + column + read_as + ")" + type;
+  return own_aggregate(function_of_statistic(wanted.statistic)) + "(" + column + read_as + ")" +
+         type;
 }
 
 // The cells by their numbers, as a table with the columns kob_x, kob_y and kob_1 for the first
@@ -61,8 +62,8 @@ std::string counted_sql(Session& s, const CellsQuery& query, const GridSql& grid
 // Nothing where the plane leaves less than a layer can store.
 std::string outline_sql(double unit) {
   const auto is_wide = [&](const std::string& axis) {
-    return "ST_" + axis + "Max(kob_outline) - ST_" + axis +
-           "Min(kob_outline) >= " + float_sql(unit);
+    return "kob_gis.ST_" + axis + "Max(kob_outline::kob_gis.box3d) - kob_gis.ST_" + axis +
+           "Min(kob_outline::kob_gis.box3d) >= " + float_sql(unit);
   };
   return "CASE WHEN " + is_wide("X") + " AND " + is_wide("Y") + " THEN kob_outline END";
 }
@@ -95,10 +96,10 @@ int32_t write_cells_query(Session& s, const CellsQuery& query, const Text& claus
     statistics += ", kob_" + std::to_string(i + 1) + " AS " + query.statistics[i].name;
   const std::string range_sql = "'BOX(" + digits_of(range.minx) + " " + digits_of(range.miny) +
                                 "," + digits_of(range.maxx) + " " + digits_of(range.maxy) +
-                                ")'::box2d";
+                                ")'::kob_gis.box2d";
   *sql = "SELECT " + grid.code + " AS bin, " + outline_sql(1 / plane->xyunits) + " AS " +
          quoted(view(layer.info.spatial_column)) + statistics +
-         " FROM (SELECT kob_counted.*, ST_ClipByBox2D(" + grid.outline + ", " + range_sql +
+         " FROM (SELECT kob_counted.*, kob_gis.ST_ClipByBox2D(" + grid.outline + ", " + range_sql +
          ") AS kob_outline FROM " + counted_sql(s, query, grid, conditions) +
          " OFFSET 0) kob_drawn" + shapes_are_of(table_of_cells(layer.id()));
   return GXE_SUCCESS;

@@ -9,8 +9,7 @@ std::vector<ColumnDetails> declared_details(Session& s, std::u16string_view tabl
   Statement row = s.database.prepare(
       std::string("SELECT pg_get_expr(adbin, adrelid), attgenerated <> '', EXISTS (SELECT 1 FROM "
                   "pg_catalog.pg_index WHERE indrelid = attrelid AND indisunique AND indpred IS "
-                  "NULL AND indkey = attnum::text::int2vector) "
-                  "FROM pg_catalog.pg_attribute a LEFT "
+                  "NULL AND indkey::text = attnum::text) FROM pg_catalog.pg_attribute a LEFT "
                   "JOIN pg_catalog.pg_attrdef ON adrelid = attrelid AND adnum = attnum WHERE "
                   "attrelid = to_regclass(?) AND attnum > 0 AND NOT attisdropped ORDER BY ") +
       is_of_extras_sql(s) + ", attnum");

@@ -43,8 +43,8 @@ struct PiecesSql {
 };
 
 std::string rectangle_sql(const PiecesSql& x, const PiecesSql& y, double unit, int32_t srid) {
-  return "ST_MakeEnvelope(" + x.edge("kob_x", unit) + ", " + y.edge("kob_y", unit) + ", " +
-         x.edge("(kob_x + 1)", unit) + ", " + y.edge("(kob_y + 1)", unit) + ", " +
+  return "kob_gis.ST_MakeEnvelope(" + x.edge("kob_x", unit) + ", " + y.edge("kob_y", unit) + ", " +
+         x.edge("(kob_x + 1::float8)", unit) + ", " + y.edge("(kob_y + 1::float8)", unit) + ", " +
          std::to_string(srid) + ")";
 }
 
@@ -66,8 +66,8 @@ GridSql squares_sql(const TqGeoShapeInfo& info, int32_t level, int32_t srid) {
   };
   GridSql sql;
   set_pieces(pieces, pieces, &sql);
-  sql.code = "lpad((" + bits("kob_x::bigint") + " + 2 * " + bits("~kob_y::bigint") + ")::text, " +
-             digits + ", '0')";
+  sql.code = "lpad((" + bits("kob_x::bigint") + " + 2::numeric * " + bits("~kob_y::bigint") +
+             ")::text, " + digits + ", '0')";
   sql.outline = rectangle_sql(pieces, pieces, 1, srid);
   return sql;
 }
@@ -79,8 +79,8 @@ GridSql geohashes_sql(const GX_COORDREF& plane, int32_t level, int32_t srid) {
   GridSql sql;
   set_pieces(x, y, &sql);
   // The centre of a cell lies on no edge.
-  sql.code = "ST_GeoHash(ST_Point(" + x.edge("(kob_x + 0.5)") + ", " + y.edge("(kob_y + 0.5)") +
-             "), " + std::to_string(level) + ")";
+  sql.code = "kob_gis.ST_GeoHash(kob_gis.ST_Point(" + x.edge("(kob_x + 0.5::float8)") + ", " +
+             y.edge("(kob_y + 0.5::float8)") + "), " + std::to_string(level) + ")";
   if (shape::has_degrees_of_geohash(plane)) {
     const double degrees =
         plane.coordsys ? ku_unit_factor(ku_geogcs_unit(plane.coordsys)) / shape::kDegree : 1;
@@ -93,10 +93,12 @@ GridSql geohashes_sql(const GX_COORDREF& plane, int32_t level, int32_t srid) {
   };
   // What has no place on the earth lies beyond the grid. On a map cells have curves for edges.
   constexpr int kPoints = 16;
-  sql.place = "CASE WHEN kob_at IS NOT NULL THEN coalesce(" +
-              transformed("ST_SetSRID(kob_at::geometry, " + std::to_string(srid) + ")", kEarth) +
-              "::point, " + point_sql(1000, 1000) + ") END";
-  sql.outline = transformed("ST_Segmentize(" + rectangle_sql(x, y, 1, kEarth) + ", " +
+  sql.place =
+      "CASE WHEN kob_at IS NOT NULL THEN coalesce(" +
+      transformed("kob_gis.ST_SetSRID(kob_at::kob_gis.geometry, " + std::to_string(srid) + ")",
+                  kEarth) +
+      "::point, " + point_sql(1000, 1000) + ") END";
+  sql.outline = transformed("kob_gis.ST_Segmentize(" + rectangle_sql(x, y, 1, kEarth) + ", " +
                                 float_sql(y.size() / kPoints) + ")",
                             srid);
   return sql;
@@ -111,7 +113,7 @@ std::string place_on_triangles(const shape::TrianglePlane& plane, bool is_pointy
                     v = "((" + y + " + " + float_sql(is_pointy ? -corner.x : -corner.y) + ") / " +
                         float_sql(height) + ")",
                     u = "((" + x + " + " + float_sql(plane.side() / 2) + ") / " +
-                        float_sql(plane.side()) + " - " + v + " / 2)";
+                        float_sql(plane.side()) + " - " + v + " / " + float_sql(2) + ")";
   return "point(" + u + " * " + rows + ", " + v + " * " + rows + ")";
 }
 
@@ -119,11 +121,14 @@ std::string place_on_triangles(const shape::TrianglePlane& plane, bool is_pointy
 // (base/geometry/grid.cpp).
 void set_hexagon(double num_rows, GridSql* sql) {
   const std::string i = "floor(kob_at[0])", j = "floor(kob_at[1])",
-                    is_on_head = "(kob_at[0] - " + i + " + (kob_at[1] - " + j + ") >= 1)::integer",
+                    is_on_head = "(kob_at[0] - " + i + " + (kob_at[1] - " + j +
+                                 ") >= 1::float8)::integer::float8",
                     is_inside =
-                        "CASE WHEN kob_at[0] >= 0 AND kob_at[1] >= 0 AND kob_at[0] + kob_at[1] < " +
+                        "CASE WHEN kob_at[0] >= 0::float8 AND kob_at[1] >= 0::float8 AND kob_at[0] "
+                        "+ kob_at[1] < " +
                         float_sql(num_rows) + " THEN ",
-                    kind = "CASE ((" + i + " - " + j + ")::bigint % 3 + 3) % 3 WHEN 0 THEN " +
+                    kind = "CASE ((" + i + " - " + j +
+                           ")::bigint % 3::bigint + 3::bigint) % 3::bigint WHEN 0 THEN " +
                            is_on_head;
   sql->x = is_inside + i + " + " + kind + " WHEN 1 THEN 0 ELSE 1 END END";
   sql->y = is_inside + j + " + " + kind + " WHEN 1 THEN 1 ELSE 0 END END";
@@ -146,8 +151,8 @@ std::string outline_of_hexagon(const shape::TrianglePlane& plane, double num_row
     return float_sql(corner.*axis) + " + kob_x * " + float_sql(along(axis, 1, 0)) + " + kob_y * " +
            float_sql(along(axis, 0, 1));
   };
-  return "ST_Translate(ST_GeomFromText('POLYGON((" + corners + "))', " + std::to_string(srid) +
-         "), " + centre(&GX_POINT::x) + ", " + centre(&GX_POINT::y) + ")";
+  return "kob_gis.ST_Translate(kob_gis.ST_GeomFromText('POLYGON((" + corners + "))', " +
+         std::to_string(srid) + "), " + centre(&GX_POINT::x) + ", " + centre(&GX_POINT::y) + ")";
 }
 
 GridSql hexagons_sql(const TqGeoShapeInfo& info, int32_t level, bool is_pointy, int32_t srid) {

@@ -10,6 +10,11 @@
 namespace kob::store {
 
 std::string float_sql(double value);
+// One of PostgreSQL's. Others may have one for the type of a column. The quotes tell it from a
+// question to the catalogue (own_sql.cpp), where a client's clause would get another meaning.
+inline std::string own_aggregate(const char* function) {
+  return "\"pg_catalog\"." + std::string(function);
+}
 
 // The centre of what a shape covers, NULL where that lies beyond all maps: other programs store
 // such shapes, and PostgreSQL would fail to reckon with them.

@@ -211,6 +211,11 @@ END $$;
 std::string number_of(const Layer& layer) {
   return as_value(from_utf8(quoted_table(view(layer.info.table)))) + "::regclass";
 }
+// PostgreSQL compares such numbers as `oid`. Where others may create operators, there may be one
+// that fits `regclass`.
+std::string is_of(const Layer& layer) {
+  return "table_id::oid = " + number_of(layer) + "::oid";
+}
 
 // Columns that the description names, in their order.
 std::vector<std::string> described_columns(Session& s, const Layer& layer) {
@@ -254,13 +259,12 @@ int32_t bring_together(Session& s, const CellsDescription& cells) {
     add_to(counts, "sum(counts[" + std::to_string(i) + "])");
     add_to(sums, "sum(sums[" + std::to_string(i) + "])");
   }
-  return s.run(("WITH kob_former AS MATERIALIZED (DELETE FROM kob_store.kob_kept_cells WHERE "
-                "table_id = " +
-                table + " RETURNING grid, level, x, y" + kAmounts +
+  return s.run(("WITH kob_former AS MATERIALIZED (DELETE FROM kob_store.kob_kept_cells WHERE " +
+                is_of(*cells.layer) + " RETURNING grid, level, x, y" + kAmounts +
                 ") INSERT INTO kob_store.kob_kept_cells SELECT " + table +
                 ", grid, level, x, y, sum(num_rows), ARRAY[" + counts + "]::bigint[], ARRAY[" +
                 sums + "]::numeric[] FROM (" + all +
-                ") kob_all GROUP BY grid, level, x, y HAVING sum(num_rows) <> 0")
+                ") kob_all GROUP BY grid, level, x, y HAVING sum(num_rows) <> '0'")
                    .c_str());
 }
 
@@ -269,7 +273,7 @@ std::string sum_sql(const CellStatistic& wanted, size_t place) {
   const std::string at = "[" + std::to_string(place) + "])", count = "sum(counts" + at,
                     sum = "sum(sums" + at;
   if (wanted.statistic == GX_COUNT_STATS) return count + "::integer";
-  return "(CASE WHEN " + count + " > 0 THEN " + sum +
+  return "(CASE WHEN " + count + " > '0' THEN " + sum +
          (wanted.statistic == GX_AVERAGE_STATS ? " / " + count : "") + " END)::float8";
 }
 
@@ -301,13 +305,12 @@ std::string kept_cells_of(Session& s, const CellsQuery& query, const GridSql& gr
                             : sum_sql(wanted, static_cast<size_t>(column - columns.begin()) + 1)) +
         " AS kob_" + std::to_string(i + 1);
   }
-  const std::string rows =
-      "kob_store.kob_kept_cells WHERE table_id = " + number_of(*query.layer) + " AND";
+  const std::string rows = "kob_store.kob_kept_cells WHERE " + is_of(*query.layer) + " AND";
   return "SELECT kob_x, kob_y" + statistics + " FROM (SELECT x AS kob_x, y AS kob_y" + kAmounts +
          " FROM " + rows + " grid = " + std::to_string(query.grid) +
          " AND level = " + std::to_string(query.level) + " UNION ALL SELECT kob_x, kob_y" +
          kAmounts + " FROM " + moved_sql(grid, rows) + ") kob_kept WHERE " +
-         has_kept_cells(*query.layer) + " GROUP BY 1, 2 HAVING sum(num_rows) > 0";
+         has_kept_cells(*query.layer) + " GROUP BY 1, 2 HAVING sum(num_rows) > '0'";
 }
 
 int32_t keep_cells(Session& s, const CellsDescription& cells) {

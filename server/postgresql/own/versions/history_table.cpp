@@ -161,7 +161,7 @@ WHERE reg_id = ?)";
 constexpr char kOwnColumns[] =
     "SELECT attname, copies[attnum] FROM kob_store.kob_archives JOIN pg_catalog.pg_attribute ON "
     "attrelid = history_id AND attnum > 0 AND NOT attisdropped WHERE copies[attnum] < 0 AND "
-    "copied_from = (SELECT table_id FROM kob_store.kob_registry r WHERE r.reg_id = "
+    "copied_from = (SELECT table_id::oid FROM kob_store.kob_registry r WHERE r.reg_id = "
     "kob_archives.reg_id) AND reg_id = ?";
 
 void read_own_names(Session& s, ArchivedTable* table) {

@@ -145,7 +145,7 @@ bool is_changed(Session& s, const VersionedTable& table, const std::string& wher
       "ONLY %s WHERE ' || pg_catalog.replace(?1::text, '%', '%%') || ' LIMIT 1', NULL)) > 0 FROM "
       "kob_registry WHERE reg_id = ?2");
   return row.ok() &&
-         row.bind(1, std::string_view(as_own_sql(where).sql))
+         row.bind(1, std::string_view(s.database.own_sql(where).sql))
              .bind(2, int64_t{table.registration})
              .step() &&
          row.number(0);

@@ -47,6 +47,8 @@ class Database {
   bool sees_commits() const { return true; }
 
   bool run(const char* sql);
+  // What the server has written, as clients run it.
+  static const std::string& told_sql(const std::string& sql) { return sql; }
   Statement prepare(std::string_view sql) { return {database_, &cache_, sql}; }
   // See StatementCache::add_missing.
   void add_missing_tables(std::function<bool(std::string_view complaint)> add) {

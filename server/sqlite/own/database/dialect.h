@@ -88,6 +88,9 @@ inline std::u16string as_missing(std::u16string name) {
   return name;
 }
 
+// Declares a column of any shapes.
+inline constexpr char kTypeOfShapes[] = "geometry";
+
 // Declares a column in which the table gives ids. It is the key by itself.
 inline constexpr char kGivesIds[] = "INTEGER PRIMARY KEY AUTOINCREMENT";
 
