@@ -88,35 +88,33 @@ void look_at_conditions(Session& s, std::u16string_view table, ShapeType* type) 
   type->has_one_srid = true;
 }
 
-// The columns of shapes in some tables, which a domain may declare, too.
+// The columns of shapes in some tables, which a domain may declare, too. No function of PostGIS is
+// asked: who may not use its schema still works with tables without shapes.
 std::string types_sql(const Session& s, const std::string& tables) {
-  return "SELECT attname, kob_gis.postgis_typmod_type(typmod), "
-         "kob_gis.postgis_typmod_srid(typmod), typmod >= 0, typname = 'geography', attrelid, "
-         "attnum FROM (SELECT attrelid, attname, attnum, "
-         "CASE typtype WHEN 'd' THEN typbasetype ELSE t.oid END AS type_id, CASE typtype WHEN 'd' "
-         "THEN typtypmod ELSE atttypmod END AS typmod FROM pg_catalog.pg_attribute JOIN "
-         "pg_catalog.pg_type t ON t.oid = atttypid WHERE attrelid " +
+  return "SELECT attname, typmod, typname = 'geography', attrelid, attnum FROM (SELECT attrelid, "
+         "attname, attnum, CASE typtype WHEN 'd' THEN typbasetype ELSE t.oid END AS type_id, CASE "
+         "typtype WHEN 'd' THEN typtypmod ELSE atttypmod END AS typmod FROM "
+         "pg_catalog.pg_attribute JOIN pg_catalog.pg_type t ON t.oid = atttypid WHERE attrelid " +
          tables +
          " AND attnum > 0 AND NOT attisdropped) known JOIN pg_catalog.pg_type ON oid = type_id "
          "WHERE type_id IN " +
          s.database.types_of_shapes() + " ORDER BY attrelid, attnum";
 }
 
+// As PostGIS packs it into the modifier of a type.
 ShapeType type_in(const Statement& row) {
   ShapeType type;
   type.column = row.text(0);
-  type.place = row.number(6);
-  std::string name = to_utf8(row.text(1));
-  for (const auto& [letter, bit] : {std::pair{'M', GX_MEASURE_MASK}, {'Z', GX_3D_MASK}})
-    if (name.ends_with(letter)) {
-      type.dimensions |= bit;
-      name.pop_back();
-    }
-  type.type = number_of(name);
-  type.srid = static_cast<int32_t>(row.number(2));
+  type.place = row.number(4);
+  type.is_geography = row.number(2) != 0;
+  const auto packed = static_cast<int32_t>(row.number(1));
+  type.is_closed = packed >= 0;
+  if (!type.is_closed) return type;
+  const auto number = static_cast<uint32_t>(packed >> 2 & 0x3f);
+  type.type = number < std::size(kTypes) && !kTypes[number].empty() ? number : 0;
+  type.dimensions = (packed & 2 ? GX_3D_MASK : 0) | (packed & 1 ? GX_MEASURE_MASK : 0);
+  type.srid = packed >> 8 & 0xfffff;
   type.names_srid = type.has_one_srid = type.srid != 0;
-  type.is_closed = row.number(3) != 0;
-  type.is_geography = row.number(4) != 0;
   return type;
 }
 bool tells_all(const ShapeType& type) {
@@ -192,7 +190,7 @@ void ask_for_shape_types(Session& s) {
   Statement name = ask_catalogue(s, "SELECT table_id::oid, table_name FROM kob_layers");
   while (name.ok() && name.step()) names[name.number(0)] = name.text(1);
   Statement row = ask_catalogue(s, types_sql(s, "IN (SELECT table_id FROM kob_layers)"));
-  while (row.ok() && row.step()) all[row.number(5)].push_back(type_in(row));
+  while (row.ok() && row.step()) all[row.number(3)].push_back(type_in(row));
   for (auto& [table, types] : all)
     if (std::ranges::all_of(types, tells_all))
       s.shape_types.get(s.database.backend(), names[table], s.database.changes_of_tables(),
@@ -208,7 +206,7 @@ std::map<std::u16string, FoundColumn> find_shape_columns(Session& s) {
   Statement row = s.database.prepare(types_sql(s, "IN (SELECT oid FROM pg_catalog.pg_class)"));
   while (row.step()) {
     const ShapeType type = type_in(row);
-    columns.try_emplace(row.number(5), type.column, spatial_type_of(eflags_of(type)));
+    columns.try_emplace(row.number(3), type.column, spatial_type_of(eflags_of(type)));
   }
   Statement table = s.database.prepare(
       std::string("SELECT c.oid, ") + kTableNameSql +
