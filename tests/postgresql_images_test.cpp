@@ -422,6 +422,44 @@ TEST_F(PostgresqlImages, GoWithTablesThatSqlDrops) {
   EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_store.kob_rasters"), "0");
 }
 
+// Another program's change counts once somebody of ours comes by.
+TEST_F(PostgresqlImages, GoWithWhateverTakesTheirTableOrColumn) {
+  const auto entries = [&] {
+    return store_.psql(
+        "SELECT (SELECT count(*) FROM kob_store.kob_raster_columns), (SELECT count(*) FROM "
+        "kob_store.kob_rasters), (SELECT count(*) FROM kob_store.kob_raster_bands), (SELECT "
+        "count(*) FROM kob_store.kob_raster_tiles)");
+  };
+  const std::string before = entries(), drop_column = "ALTER TABLE a.pages DROP COLUMN image ";
+  struct Case {
+    std::string change;
+    bool is_ours;
+  };
+  for (const auto& [change, is_ours] :
+       {Case{"DROP SCHEMA a CASCADE", true}, Case{"DROP SCHEMA a CASCADE", false},
+        Case{drop_column + "CASCADE", true},
+        Case{drop_column + "CASCADE; ALTER TABLE a.pages ADD COLUMN image integer", false}}) {
+    SCOPED_TRACE(change + (is_ours ? "" : " by another program"));
+    store_.psql("DROP SCHEMA IF EXISTS a CASCADE; CREATE SCHEMA a; CREATE TABLE a.pages (n int)");
+    ASSERT_EQ(make_images("a.pages"), GXE_SUCCESS);
+    ASSERT_EQ(run("INSERT INTO a.pages (image) SELECT image FROM photos"), GXE_SUCCESS);
+    ASSERT_NE(entries(), before);
+    if (is_ours) {
+      EXPECT_EQ(run(change.c_str()), GXE_SUCCESS);
+    } else {
+      store_.psql(change);
+      const Another session(*this);
+      GX_RASCOLINFO** columns = nullptr;
+      int32_t count = 0;
+      EXPECT_EQ(GX_rastercolumn_get_info_list(handle_, &columns, &count), GXE_SUCCESS);
+      EXPECT_EQ(count, 1);
+      GX_rastercolumn_free_info_list(count, columns);
+    }
+    EXPECT_EQ(entries(), before);
+  }
+  EXPECT_TRUE(is_there(1, first_));
+}
+
 TEST_F(PostgresqlImages, OfADroppedTableAreNobodys) {
   const std::string user = new_user("thief", "SELECT");
   store_.psql("DROP TABLE photos; GRANT CREATE ON SCHEMA public TO " + user);

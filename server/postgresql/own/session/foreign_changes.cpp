@@ -97,6 +97,16 @@ constexpr char kRenamedRasters[] =
     "AND "
     "attnum = place WHERE attname COLLATE \"C\" <> column_name";
 
+// Columns of rasters that have gone, even if a new one has the name. Their index and the triggers
+// that look at them went with them, and the one that hears of an emptied table is still there. In
+// this form PostgreSQL has the question planned in half the time.
+constexpr char kLostRasters[] =
+    "kob_store.kob_raster_columns JOIN pg_catalog.pg_trigger ON tgrelid = table_id AND tgname = "
+    "'kob_raster_emptied_' || column_id::text WHERE (SELECT 1 FROM pg_catalog.pg_trigger looks "
+    "WHERE looks.tgrelid = table_id AND looks.tgname = 'kob_raster_deleted_' || column_id::text) "
+    "IS NULL AND (SELECT 1 FROM pg_catalog.pg_class WHERE relname = 'kob_raster_rows_' || "
+    "column_id::text LIMIT 1) IS NULL";
+
 // The tables, by their numbers, whose entries name other columns than they have.
 std::string changed_columns_sql(const std::string& of_table = "") {
   std::string sql;
@@ -109,7 +119,8 @@ std::string changed_columns_sql(const std::string& of_table = "") {
   for (const auto& [table, column] : kNamedPlaces)
     add("kob_store." + std::string(table) + " WHERE " + column + " COLLATE \"C\" <> " +
         kPresentColumn);
-  for (const char* entries : {kNewRowIds, kRenamedShapes, kMovedShapes, kLostShapes}) add(entries);
+  for (const char* entries : {kNewRowIds, kRenamedShapes, kMovedShapes, kLostShapes, kLostRasters})
+    add(entries);
   return sql;
 }
 // ... or other names than they have.
@@ -122,7 +133,11 @@ std::string changed_tables_sql() {
 // other's names, and where these are keys none is there twice: so first all give theirs up.
 std::string follow_tables_sql() {
   const std::string chosen = " AND table_id = ANY (chosen)";
-  std::string first, second;
+  std::string first =
+                  "DELETE FROM kob_store.kob_raster_columns WHERE column_id IN (SELECT column_id "
+                  "FROM " +
+                  std::string(kLostRasters) + chosen + "); ",
+              second;
   for (const Named& named : kNamed) {
     const std::string table = std::string("kob_store.") + named.table, key = named.key,
                       has_another = " WHERE table_name COLLATE \"C\" <> " + present_name() + chosen;

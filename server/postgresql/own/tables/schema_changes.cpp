@@ -8,8 +8,6 @@
 #include "own/versions/history_table.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/database/sql_tokens.h"
-#include "server/store/rasters/raster_columns.h"
-#include "server/store/session/names.h"
 
 namespace kob::store {
 
@@ -85,36 +83,6 @@ class DescribedColumns {
   Places places_;
 };
 
-// Images have the rights of their table, so nobody could delete them once it has gone.
-int32_t delete_images_of(Session& s, std::u16string_view table) {
-  for (const RasterColumn& column : raster_columns_of(s, table))
-    if (int32_t status = forget_raster_column(s, column)) return status;
-  return s.has_failed ? s.error_status : GXE_SUCCESS;
-}
-
-// DROP TABLE [IF EXISTS] photos, "Old".maps [CASCADE]
-int32_t delete_images_before(Session& s, std::string_view sql) {
-  Tokens token(sql);
-  if (!token.is("DROP")) return GXE_SUCCESS;
-  token.next();
-  if (!token.is("TABLE")) return GXE_SUCCESS;
-  token.next();
-  if (token.is("IF")) token.next();
-  if (token.is("EXISTS")) token.next();
-  const auto ends_list = [&] {
-    return token.is("CASCADE") || token.is("RESTRICT") || *token == ";";
-  };
-  while (token && !ends_list()) {
-    const size_t begin = token.begin();
-    size_t end = begin;
-    for (; token && *token != "," && !ends_list(); token.next()) end = token.end();
-    const std::u16string given = from_utf8(sql.substr(begin, end - begin));
-    if (int32_t status = delete_images_of(s, table_name(given))) return status;
-    if (token && *token == ",") token.next();
-  }
-  return GXE_SUCCESS;
-}
-
 }  // namespace
 
 int32_t check_references(Session&, std::u16string_view) {
@@ -131,7 +99,6 @@ int32_t change_schema(Session& s, const std::function<int32_t()>& change, std::s
     const DescribedColumns columns(s);
     UsingClauses given;
     int32_t status = given.find(s, sql);
-    if (!status) status = delete_images_before(s, sql);
     if (!status) status = change();
     if (!status) status = given.change_edits(s);
     if (!status) status = histories.check(s);
