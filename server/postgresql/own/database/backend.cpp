@@ -118,6 +118,26 @@ Failure Backend::connect(const Parameters& parameters, std::chrono::seconds pati
   return refusal_of(connection_);
 }
 
+// Of several servers, under one name or more, it is the one that this connection has found.
+Parameters Backend::parameters() const {
+  const auto free_all = [](PQconninfoOption* all) { PQconninfoFree(all); };
+  const std::unique_ptr<PQconninfoOption, decltype(free_all)> options(PQconninfo(connection_),
+                                                                      free_all);
+  const std::string_view address = PQhostaddr(connection_);
+  Parameters parameters = {{"host", PQhost(connection_)},
+                           {"port", PQport(connection_)},
+                           {"target_session_attrs", "any"}};
+  // An address that holds for one network alone would have to name that.
+  if (!address.starts_with("fe80:")) parameters.emplace_back("hostaddr", std::string(address));
+  for (const PQconninfoOption* option = options.get(); option && option->keyword; ++option) {
+    const std::string_view name = option->keyword;
+    if (option->val && name != "host" && name != "port" && name != "hostaddr" &&
+        name != "target_session_attrs")
+      parameters.emplace_back(option->keyword, option->val);
+  }
+  return parameters;
+}
+
 void Backend::act_as(std::string_view role) {
   role_ = role.empty() ? "" : "SET ROLE " + quoted(from_utf8(role));
 }
@@ -187,6 +207,8 @@ bool Backend::may_begin(Act act, bool only_reads) {
   make_room();
   failure_ = {};
   act_ = act;
+  is_reading_ = only_reads;
+  holder_.clear();
   num_ahead_ = 0;
   num_reads_left_ = -1;
   has_stopped_ = false;
@@ -290,6 +312,8 @@ void Backend::stop() {
 }
 
 void Backend::wait() {
+  constexpr int kLong = 9000;  // of the ten seconds that somebody waits for a lock
+  int waited = 0;
   while (PQisBusy(connection_)) {
     // Behind a row there mostly are others already, and to ask whether takes as long as to take
     // them.
@@ -299,6 +323,7 @@ void Backend::wait() {
     const bool has_news = poll(&socket, 1, is_wanted ? kOften : 1) != 0;
     if (!has_news && (is_wanted ? is_hurried_ || !has_client() : Clock::now() > unwanted_from_))
       stop();
+    if (!has_news && !is_reading_ && (waited += kOften) == kLong) holder_ = find_holder();
     // An end that libpq had no memory for would never come: only its message tells of that. Between
     // the statements of one text it is that of the failure before.
     if (!has_news && PQpipelineStatus(connection_) != PQ_PIPELINE_OFF &&
@@ -394,9 +419,34 @@ constexpr char kWhoLocks[] =
     "'p', 'm') AND relpersistence <> 't' AND mode IN ('ShareLock', 'ShareRowExclusiveLock', "
     "'ExclusiveLock', 'AccessExclusiveLock') ORDER BY told LIMIT 5) tables)";
 
+// What the session with this number waits for, and who has it: none of those who wait as well.
+static std::string holder_sql(const std::string& session) {
+  return "SET search_path = pg_catalog; WITH RECURSIVE ahead AS (SELECT unnest(pg_blocking_pids(" +
+         session +
+         ")) AS pid UNION SELECT unnest(pg_blocking_pids(pid)) FROM ahead) SELECT '; ' || "
+         "coalesce((SELECT CASE locktype WHEN 'tuple' THEN 'a row of ' ELSE '' END || "
+         "relation::regclass FROM pg_locks WHERE pid = " +
+         session +
+         " AND (locktype = 'tuple' OR locktype = 'relation' AND NOT granted) LIMIT 1), 'what this "
+         "needs') || ' is locked by ' || string_agg(coalesce(usename || ' (process ' || a.pid || "
+         "')', 'a prepared transaction'), ', ') FROM ahead LEFT JOIN pg_stat_activity a USING "
+         "(pid) WHERE pg_blocking_pids(ahead.pid) = '{}'";
+}
+
+// Many may have changed rows of a table, and PostgreSQL tells for whom of them somebody waits only
+// while he does. So a connection that is made for this looks shortly before his time is over.
+std::string Backend::find_holder() const {
+  Backend witness;
+  if (witness.open(parameters(), this)) return {};
+  const std::string session = std::to_string(PQbackendPID(connection_));
+  const Answer found(PQexec(witness.connection_, holder_sql(session).c_str()));
+  return PQntuples(found.get()) == 1 ? value_in(found.get(), 0) : "";
+}
+
 void Backend::tell_who_locks() {
   const PGTransactionStatusType status = PQtransactionStatus(connection_);
   if (status != PQTRANS_IDLE && status != PQTRANS_INTRANS) return;
+  if (!holder_.empty()) return void(failure_.message += from_utf8(holder_));
   const Answer answer(PQexec(connection_, kWhoLocks));
   for (int i = 0; PQntuples(answer.get()) == 1 && i < PQnfields(answer.get()); ++i)
     failure_.message += from_utf8(value_in(answer.get(), i));

@@ -95,6 +95,8 @@ class Backend {
   // lets somebody in and says nothing more counts as one that doesn't answer.
   Failure open(const Parameters& parameters, const Backend* like = nullptr,
                const std::function<Failure()>& greet = {});
+  // By which another connection gets to the same server, with the same rights.
+  Parameters parameters() const;
   // Has any server answered, if only to send the client away?
   bool has_met_server() const { return has_met_server_; }
   PGconn* get() const { return connection_; }
@@ -260,6 +262,7 @@ class Backend {
   bool take_ahead();
   void send_end();  // of a trip
   void end_trip();
+  std::string find_holder() const;
   void tell_who_locks();
   void return_to_mark(bool can_go_on);
   void settle();
@@ -273,6 +276,8 @@ class Backend {
   std::string role_;  // the statement that takes it
   Tenant* tenant_ = nullptr;
   Act act_ = Act::kWork;                     // of the trip under way
+  bool is_reading_ = false;                  // ... and no more
+  std::string holder_;                       // who keeps it waiting
   int num_ahead_ = 0;                        // statements that travel in front of it
   int premises_from_ = 0, premises_to_ = 0;  // ... among them
   bool is_inside_ = false;                   // a transaction, when the trip began

@@ -120,31 +120,12 @@ Failure Database::greet() {
   return backend().is_lost() ? take_failure() : Failure();
 }
 
-// Of several servers, under one name or more, it is the one that the first connection has found.
-static Parameters parameters_like(const PGconn* first) {
-  const auto free_all = [](PQconninfoOption* all) { PQconninfoFree(all); };
-  const std::unique_ptr<PQconninfoOption, decltype(free_all)> options(
-      PQconninfo(const_cast<PGconn*>(first)), free_all);
-  const std::string_view address = PQhostaddr(first);
-  Parameters parameters = {
-      {"host", PQhost(first)}, {"port", PQport(first)}, {"target_session_attrs", "any"}};
-  // An address that holds for one network alone would have to name that.
-  if (!address.starts_with("fe80:")) parameters.emplace_back("hostaddr", std::string(address));
-  for (const PQconninfoOption* option = options.get(); option && option->keyword; ++option) {
-    const std::string_view name = option->keyword;
-    if (option->val && name != "host" && name != "port" && name != "hostaddr" &&
-        name != "target_session_attrs")
-      parameters.emplace_back(option->keyword, option->val);
-  }
-  return parameters;
-}
-
 Failure Database::open_like(const Database& other) {
-  return open(parameters_like(other.backend().get()), &other);
+  return open(other.backend().parameters(), &other);
 }
 
 Failure Database::test_login(const std::string& user, const std::string& password) const {
-  Parameters parameters = parameters_like(backend().get());
+  Parameters parameters = backend().parameters();
   std::erase_if(parameters, [](const Parameter& parameter) {
     const std::string_view name = parameter.name;
     return name == "user" || name == "password";
