@@ -4,8 +4,8 @@
 #include <sqlite3.h>
 
 #include <filesystem>
+#include <functional>
 #include <string>
-#include <string_view>
 #include <utility>
 
 #include "tests/support/store.h"
@@ -31,18 +31,25 @@ class AttachedStores : public kob::test::Store {
         << sqlite3_errmsg(database);
     sqlite3_close(database);
   }
-  void make_layer_at(const std::string& path, const char* table, int32_t system) {
-    GX_CONNECTION* const other = connect("kob:sqlite:" + path, "");
-    GX_CONNECTION* const own = std::exchange(handle_, other);
-    ASSERT_EQ(run(handle_, "CREATE TABLE " + std::string(table) + " (id integer)"), GXE_SUCCESS);
-    GX_COORDREF* reference = nullptr;
-    ASSERT_EQ(GX_coordref_create(&reference), GXE_SUCCESS);
-    ASSERT_EQ(GX_coordref_set_by_id(reference, system), GXE_SUCCESS);
-    const std::u16string name(table, table + std::string_view(table).size());
-    EXPECT_EQ(make_layer(name, GX_POINT_TYPE_MASK | GX_NIL_TYPE_MASK, reference), GXE_SUCCESS);
-    GX_coordref_free(reference);
-    handle_ = own;
-    GX_connection_free(other);
+  // In the store that a file is by itself.
+  void within(const std::string& path, const std::function<void()>& act) {
+    GX_CONNECTION* const handle = std::exchange(handle_, connect("kob:sqlite:" + path, ""));
+    GX_STREAM* const stream = stream_;
+    ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+    act();
+    GX_stream_free(std::exchange(stream_, stream));
+    GX_connection_free(std::exchange(handle_, handle));
+  }
+  void make_layer_at(const std::string& path, const std::string& table, int32_t system) {
+    within(path, [&] {
+      ASSERT_EQ(run(("CREATE TABLE " + table + " (id integer)").c_str()), GXE_SUCCESS);
+      GX_COORDREF* reference = nullptr;
+      ASSERT_EQ(GX_coordref_create(&reference), GXE_SUCCESS);
+      ASSERT_EQ(GX_coordref_set_by_id(reference, system), GXE_SUCCESS);
+      const std::u16string name(table.begin(), table.end());
+      EXPECT_EQ(make_layer(name, GX_POINT_TYPE_MASK | GX_NIL_TYPE_MASK, reference), GXE_SUCCESS);
+      GX_coordref_free(reference);
+    });
   }
 };
 
@@ -90,6 +97,45 @@ TEST_F(AttachedStores, ComeBehindTheSessionAndTheStore) {
   EXPECT_EQ(number(question), 2);
   ASSERT_EQ(run("DROP TABLE visits"), GXE_SUCCESS);
   EXPECT_EQ(number(question), 1);
+}
+
+// What they name lies in their own file. So this stays whole where it is opened by itself, and
+// there its triggers follow its tables.
+TEST_F(AttachedStores, HaveViewsTriggersAndIndexesOfTheirOwn) {
+  const std::string log = "; CREATE TABLE log (id integer, day ";
+  const struct { const char *ours, *theirs; } stores[] = {{kDates, kTexts}, {kTexts, kDates}};
+  for (const auto& [ours, theirs] : stores) {
+    write_into(path_, ours + log + (ours == kDates ? "realdate)" : "text)"));
+    attach("north", theirs + log + (theirs == kDates ? "realdate)" : "text)"));
+    for (const char* sql :
+         {"CREATE VIEW north.old AS SELECT id FROM visits WHERE seen < '2020-01-01'",
+          "CREATE VIEW north.oldest (id) AS SELECT north.visits.id FROM north.visits WHERE seen = "
+          "(SELECT min(seen) FROM visits) AND seen < '2020-01-01'",
+          "CREATE TRIGGER IF NOT EXISTS north.follow AFTER INSERT ON north.visits WHEN new.seen < "
+          "'2020-01-01' BEGIN INSERT INTO log SELECT id, seen FROM north.visits WHERE seen < "
+          "'2019-01-01'; END",
+          "CREATE UNIQUE INDEX north.once ON visits (id) WHERE seen < '2020-01-01'",
+          "INSERT INTO north.visits VALUES (3, '2018-03-04'), (3, '2022-03-04')"})
+      EXPECT_EQ(run(sql), GXE_SUCCESS) << sql;
+    EXPECT_NE(run("CREATE VIEW north.lost AS WITH log AS (SELECT 1) SELECT * FROM north.log"), 0);
+    EXPECT_EQ(number("SELECT sum(id) FROM north.old"), 4);
+    ASSERT_EQ(run("DETACH north"), GXE_SUCCESS);
+    write_into(path_, "DROP TABLE visits; DROP TABLE log");
+
+    const std::string north = folder_.file("north") + ".db";
+    within(north, [&] {
+      EXPECT_EQ(number("SELECT sum(id) FROM old"), 4);
+      EXPECT_EQ(number("SELECT id FROM oldest"), 3);
+      EXPECT_NE(run("INSERT INTO visits VALUES (3, '2018-03-05')"), 0);
+      EXPECT_EQ(number("SELECT sum(id) FROM log WHERE day = '2018-03-04'"), 3);
+      for (const char* sql : {"DROP TABLE log", "CREATE TABLE log (id integer, day timestamp)",
+                              "ALTER TABLE visits ADD COLUMN n integer",
+                              "INSERT INTO visits VALUES (5, '2017-01-02', 0)"})
+        EXPECT_EQ(run(sql), GXE_SUCCESS) << sql;
+      EXPECT_EQ(number("SELECT sum(id) FROM log WHERE day IN ('2018-03-04', '2017-01-02')"), 8);
+    });
+    std::filesystem::remove(north);
+  }
 }
 
 // Shapes of another reference would lie somewhere else, also where the first statement of a session

@@ -10,9 +10,11 @@
 #include "own/database/searched_table.h"
 #include "own/sql/column_owners.h"
 #include "own/sql/known_tables.h"
+#include "own/sql/own_file.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/type_rules.h"
+#include "own/sql/worded_text.h"
 #include "own/tables/table_definition.h"
 #include "own/tables/view_expressions.h"
 #include "own/tables/whole_numbers.h"
@@ -594,18 +596,6 @@ auto ExpressionTypes::Known::columns_of(const SqlSelect& select, const SqlTable&
   return columns_of_view(table);
 }
 
-// The names in the text of a view mean what lies in its own file.
-static std::string with_schema(const std::string& query, const std::string& schema) {
-  const SqlStatement tree(query);
-  SqlEdits edits(query);
-  for (const SqlQuery* part : queries_of(tree))
-    for (const auto& select : part->selects)
-      for (const SqlTable& table : select->tables)
-        if (table.schema.empty() && table.arguments.empty() && !is_table_expression(table, part))
-          edits.surround(table.text, schema + ".", "");
-  return edits.text();
-}
-
 // As view_expression(), for one in an attached file.
 static std::string attached_view(Session& s, const FoundTable& view) {
   const std::string schema = quoted(from_utf8(view.schema));
@@ -613,12 +603,14 @@ static std::string attached_view(Session& s, const FoundTable& view) {
                                       ".sqlite_schema WHERE type = 'view' AND name = ? COLLATE "
                                       "NOCASE");
   if (!made.ok() || !made.bind(1, std::string_view(view.name)).step()) return {};
-  const std::string query = with_schema(query_of_view(made.bytes(0)), schema);
+  const std::string shown = query_of_view(made.bytes(0));
+  WordedText query(shown);
+  query.take(with_file(s, query, view.schema));
   std::string columns;
   const Statement all = s.database.prepare("SELECT * FROM " + quoted(view));
   for (int i = 0; all.ok() && i < all.num_columns(); ++i)
     add_to(columns, quoted(all.column_name(i)));
-  return columns.empty() ? "" : " (" + columns + ") AS (" + query + "\n)";
+  return columns.empty() ? "" : " (" + columns + ") AS (" + std::string(query.sql()) + "\n)";
 }
 
 auto ExpressionTypes::Known::columns_of_view(const SqlTable& table) -> std::optional<Columns> {

@@ -8,6 +8,7 @@
 #include "own/database/dialect.h"
 #include "own/sql/column_owners.h"
 #include "own/sql/known_tables.h"
+#include "own/sql/own_file.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
 #include "own/sql/worded_text.h"
@@ -259,9 +260,10 @@ std::string with_meant_tables(Session& s, const WordedText& text) {
   if (!may_mean_others(text.sql())) return {};
   const SqlStatement& statement = text.tree();
   const AsItStands questions(s);
+  const std::string file = file_of_definition(text.sql());
   SqlEdits edits(text.sql());
   const auto name_schema = [&](const SqlTable& table) {
-    const std::string schema = schema_of(s, unquoted(table.name));
+    const std::string schema = file.empty() ? schema_of(s, unquoted(table.name)) : file;
     if (!schema.empty()) edits.surround(table.text, quoted(from_utf8(schema)) + ".", "");
   };
   for (const SqlQuery* query : queries_of(statement))

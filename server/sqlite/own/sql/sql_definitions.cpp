@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <initializer_list>
 #include <utility>
 
 #include "own/database/columns.h"
+#include "own/sql/column_owners.h"
+#include "own/sql/own_file.h"
 #include "own/sql/sql_tree.h"
-#include "server/store/database/sql_tokens.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {
@@ -24,10 +24,6 @@ std::string_view take_name(std::string_view sql, Tokens* token) {
     end = token->end();
   }
   return sql.substr(begin, end - begin);
-}
-void skip_words(Tokens* token, std::initializer_list<std::string_view> words) {
-  for (const std::string_view word : words)
-    if (token->is(word)) token->next();
 }
 
 // What stands in the parentheses at which the token is. It goes behind them.
@@ -171,7 +167,9 @@ DefinedExpressions of_trigger(std::string_view sql, Tokens token) {
   DefinedExpressions all;
   while (token && !token.is("ON")) token.next();
   token.next();
-  const std::string table(take_name(sql, &token));
+  const std::string_view named = take_name(sql, &token);
+  // It lies beside its trigger (own_file.h).
+  const std::string table(file_of_definition(sql).empty() ? named : column_in(named));
   const std::string rows = table + " AS new, " + table + " AS old";
   skip_words(&token, {"FOR", "EACH", "ROW"});
   const size_t condition = token.end();
@@ -240,6 +238,11 @@ bool has_word(std::string_view sql, std::string_view word) {
   for (Tokens token(sql); token; token.skip())
     if (token.is(word)) return true;
   return false;
+}
+
+void skip_words(Tokens* token, std::initializer_list<std::string_view> words) {
+  for (const std::string_view word : words)
+    if (token->is(word)) token->next();
 }
 
 bool makes_trigger(std::string_view sql) {

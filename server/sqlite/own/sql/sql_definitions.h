@@ -4,11 +4,13 @@
 #define KOB_SERVER_SQLITE_OWN_SQL_SQL_DEFINITIONS_H_
 
 #include <functional>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "own/database/statement.h"
+#include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
 
@@ -42,6 +44,9 @@ struct DefinedTable {
 DefinedTable defined_table(std::string_view sql);
 // Does a text say this word, outside of parentheses?
 bool has_word(std::string_view sql, std::string_view word);
+
+// Goes behind those of these words that stand here one after the other.
+void skip_words(Tokens* token, std::initializer_list<std::string_view> words);
 
 bool makes_trigger(std::string_view sql);
 

@@ -18,6 +18,7 @@
 #include "own/sql/meant_names.h"
 #include "own/sql/named_columns.h"
 #include "own/sql/numbers_beside_texts.h"
+#include "own/sql/own_file.h"
 #include "own/sql/plain_statements.h"
 #include "own/sql/returned_types.h"
 #include "own/sql/shapes_in_sql.h"
@@ -42,6 +43,7 @@ Wording word_text(Session& s, std::string_view sql, bool is_refused) {
     text.take(std::move(wording.sql));
   }
   if (!s.preparing.is_clients || s.preparing.num_questions) return text.wording();
+  text.take(with_file(s, text, file_of_definition(text.sql())));
   text.take(with_meant_tables(s, text));
   Wording wording = with_meant_columns(s, text);
   if (wording.refused) return wording;
@@ -98,6 +100,9 @@ Wording word_statement(Session& s, const Prepared& statement) {
   // Faults of SQLite that concern no other step.
   text.take(with_kept_conditions(text));
   if (!statement.writes.empty()) text.take(with_returned_types(s, text));
+  Wording kept = without_file(text, file_of_definition(text.sql()));
+  if (kept.refused) return kept;
+  text.take(std::move(kept.sql));
   return text.wording(std::move(wording));
 }
 

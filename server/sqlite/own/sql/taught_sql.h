@@ -29,6 +29,7 @@
 //   (plain_statements.h).
 // - Triggers, indexes and tables keep their expressions in words that other programs know, too
 //   (worded_definitions.h).
+// - Views, triggers and indexes name what lies in their own file (own_file.h).
 // - What a CAST can't read is an error, also in views and triggers (checked_casts.h).
 // - Texts of numbers are numbers among these (numbers_beside_texts.h).
 // - "numeric" is exact: amounts have the digits of their column, also where they are added up, and
