@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <functional>
+#include <span>
 
 #include "kob/archive.h"
 #include "kob/extent.h"
@@ -17,6 +18,16 @@
 #include "kob/log_file.h"
 #include "kob/table_upkeep.h"
 #include "tests/support/parcels.h"
+
+// Nobody turns the machine off here, and each call would wait for the disk.
+extern "C" {
+__attribute__((visibility("default"))) int fsync(int) {
+  return 0;
+}
+__attribute__((visibility("default"))) int fdatasync(int) {
+  return 0;
+}
+}
 
 namespace {
 
@@ -161,6 +172,12 @@ class FailingStatements : public kob::test::Parcels {
     kob::test::Store::SetUp();
   }
 
+  // A call of a row, each of which finds what those before it have prepared.
+  void try_each_harm(std::span<const Call> calls, size_t place) {
+    for (const Call& before : calls.first(place)) ASSERT_NO_FATAL_FAILURE(before.prepare());
+    try_each_harm(calls[place]);
+  }
+
   int64_t closed(int64_t parent) {
     const int64_t id = edit(parent);
     EXPECT_EQ(GX_state_close64(handle_, id), 0);
@@ -213,7 +230,11 @@ class FailingStatements : public kob::test::Parcels {
   int32_t row_ = 0;
 };
 
-TEST_F(FailingStatements, LetNothingPassThatIsRefused) {
+// Each call is a test of its own, so that they can run beside each other.
+class OneFailingStatement : public FailingStatements, public testing::WithParamInterface<size_t> {};
+
+class RefusedStatement : public OneFailingStatement {};
+TEST_P(RefusedStatement, LetsNothingPass) {
   const auto edit_twice = [&] {
     row_ = insert(0, {1, 10});
     give_versions();
@@ -244,10 +265,12 @@ TEST_F(FailingStatements, LetNothingPassThatIsRefused) {
          return GX_registration_alter(handle_, registration_);
        }},
   };
-  for (const Call& call : calls) try_each_harm(call);
+  try_each_harm(calls, GetParam());
 }
+INSTANTIATE_TEST_SUITE_P(Each, RefusedStatement, testing::Range<size_t>(0, 5));
 
-TEST_F(FailingStatements, LeaveNothingHalfDone) {
+class FollowingStatement : public OneFailingStatement {};
+TEST_P(FollowingStatement, LeavesNothingHalfDone) {
   const auto nothing = [] {};
   const Call calls[] = {
       {"insert", 0,
@@ -297,11 +320,11 @@ TEST_F(FailingStatements, LeaveNothingHalfDone) {
        },
        [&] { return GX_state_compress_tree(handle_); }, true},
   };
-  for (const Call& call : calls) try_each_harm(call);
+  try_each_harm(calls, GetParam());
 }
+INSTANTIATE_TEST_SUITE_P(Each, FollowingStatement, testing::Range<size_t>(0, 10));
 
-// Each in a store of its own, since they want different tables.
-class OneFailingStatement : public FailingStatements, public testing::WithParamInterface<int> {};
+// These want different tables.
 TEST_P(OneFailingStatement, LeavesNothingHalfDone) {
   const auto nothing = [] {};
   const Call calls[] = {
@@ -359,7 +382,7 @@ TEST_P(OneFailingStatement, LeavesNothingHalfDone) {
   };
   try_each_harm(calls[GetParam()]);
 }
-INSTANTIATE_TEST_SUITE_P(Each, OneFailingStatement, testing::Range(0, 8));
+INSTANTIATE_TEST_SUITE_P(Each, OneFailingStatement, testing::Range<size_t>(0, 8));
 
 // As many descriptors as a process may have, until this object ends.
 class NoDescriptors {
