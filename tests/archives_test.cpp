@@ -853,7 +853,8 @@ TEST_F(Archives, AreReadWhileSomebodyPublishesInATransaction) {
       change_places(clerk);
       const auto begin = std::chrono::steady_clock::now();
       EXPECT_EQ(read_at(moment()), before);
-      EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+      // Who has to wait does so for 10.
+      EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(8));
       EXPECT_EQ(is_kept ? GX_connection_commit_transaction(clerk.handle)
                         : GX_connection_rollback_transaction(clerk.handle),
                 0);

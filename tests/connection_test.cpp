@@ -73,7 +73,10 @@ TEST_F(Connections, TellWhoTheyTalkTo) {
   GX_RELEASE instance;
   ASSERT_EQ(GX_connection_get_instance_releaseW(handle_, &instance), GXE_SUCCESS);
   EXPECT_EQ(instance.release, release.release);
-  EXPECT_NEAR(GX_connection_get_server_time(handle_), time(nullptr) & INT32_MAX, 2);
+  const auto now = [] { return static_cast<int32_t>(time(nullptr) & INT32_MAX); };
+  const int32_t before = now(), told = GX_connection_get_server_time(handle_);
+  EXPECT_GE(told, before);
+  EXPECT_LE(told, now() + 1);  // which is some milliseconds behind
   EXPECT_TRUE(std::filesystem::exists(path_));
 }
 
@@ -463,14 +466,14 @@ TEST_F(Connections, EndWhileAnotherThreadWaitsForTheServer) {
       begins = true;
       int32_t status =
           GX_stream_prepare_sql(stream,
-                                "WITH RECURSIVE i(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM i "
-                                "WHERE x < 3000000) SELECT count(*) FROM i");
+                                "WITH RECURSIVE i(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM i) "
+                                "SELECT count(*) FROM i");
       if (!status) status = GX_stream_execute(stream);
       if (!status) status = GX_stream_fetch(stream);
       EXPECT_EQ(status, GXE_NETWORK_IO);
     });
     while (!begins) std::this_thread::yield();
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
     if (is_freed)
       GX_connection_free(handle_);
     else

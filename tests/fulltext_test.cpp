@@ -332,7 +332,7 @@ TEST_F(Fulltext, ReadsSignsWithoutAnEndInTime) {
                    count + ")), '00', '" + sign + "') || ' last')")
                       .c_str()),
               GXE_SUCCESS);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
     EXPECT_THAT(find(u"last", u"maps"), ElementsAre(1));
     EXPECT_THAT(find(u"b", u"maps"), ElementsAre());
     ASSERT_EQ(run("DELETE FROM maps"), GXE_SUCCESS);

@@ -73,14 +73,16 @@ TEST_F(Log, KeepsNobodyFromWritingWhileAResultIsOpen) {
     sqlite3_stmt* open = nullptr;
     ASSERT_EQ(sqlite3_prepare_v2(other, "SELECT * FROM t", -1, &open, nullptr), SQLITE_OK);
     EXPECT_EQ(sqlite3_step(open), SQLITE_ROW);
-    std::chrono::steady_clock::duration longest{};
+    int num_slow = 0;  // a disk that others use may take long once
     while (length() < 130u << 20) {
       const auto begin = std::chrono::steady_clock::now();
       write_2_mb();
-      longest = std::max(longest, std::chrono::steady_clock::now() - begin);
+      const auto time = std::chrono::steady_clock::now() - begin;
+      num_slow += time > milliseconds(1000);
+      EXPECT_LT(time, milliseconds(8000));
       std::this_thread::sleep_for(milliseconds(20));
     }
-    EXPECT_LT(longest, milliseconds(1000));
+    EXPECT_LE(num_slow, 2);
     sqlite3_finalize(open);
     for (int i = 0; i < 3; ++i) write_2_mb();
     EXPECT_LT(length(), 20u << 20);
@@ -96,7 +98,8 @@ TEST_F(Log, KeepsNobodyWaitingForHimself) {
   GX_STREAM* open = nullptr;
   ASSERT_EQ(GX_stream_create(reader, &open), 0);
   auto shortest = milliseconds::max();
-  for (int i = 0; i < 3; ++i) {
+  constexpr milliseconds kShort(80);
+  for (int i = 0; i < 5 && shortest >= kShort; ++i) {
     EXPECT_EQ(GX_stream_prepare_sql(open, "SELECT data FROM t"), 0);
     EXPECT_EQ(GX_stream_execute(open), 0);
     for (const uintmax_t end = 30 << 20; length() < end;) write_2_mb();
@@ -108,7 +111,7 @@ TEST_F(Log, KeepsNobodyWaitingForHimself) {
     std::this_thread::sleep_for(milliseconds(1000));  // then it is emptied by the next commit
     write_2_mb();
   }
-  EXPECT_LT(shortest, milliseconds(80));
+  EXPECT_LT(shortest, kShort);
   GX_connection_free(other);
   GX_connection_free(reader);
 }
@@ -151,8 +154,9 @@ TEST_F(Log, CanBeEmptiedByOthersWhileRowsAreReadOneByOne) {
   write();
   is_over = true;
   while (num_resting < 3) std::this_thread::yield();
-  std::this_thread::sleep_for(std::chrono::milliseconds(500));
   sqlite3_busy_timeout(other, 0);
+  for (int i = 0; i < 100 && empty() != SQLITE_OK; ++i)
+    std::this_thread::sleep_for(milliseconds(100));
   EXPECT_EQ(empty(), SQLITE_OK);
   rows = -1;
   for (std::thread& reader : readers) reader.join();

@@ -1,9 +1,11 @@
 // An administrator logs in, or tidies up, in a PostgreSQL database where others have tables.
 // Nothing that they have written runs with his rights then, and nothing that he makes there is his.
+#include <optional>
 #include <thread>
 
 #include "tests/support/archive.h"
 #include "tests/support/mallory.h"
+#include "tests/support/sleeper.h"
 
 namespace {
 
@@ -158,18 +160,18 @@ TEST_F(PostgresqlAdministrators, GiveRightsToTheTablesThatTheyMean) {
   ASSERT_EQ(kob::test::archive_table(mallory, "m.decoy", "m.wages"), GXE_SUCCESS);
   GX_connection_free(mallory);
   as_mallory("GRANT SELECT, INSERT ON m.decoy TO PUBLIC");
-  std::thread keeper([&] {  // ... the first one waiting
-    as_mallory("BEGIN; GRANT SELECT ON SEQUENCE m.decoy_id_seq TO " + mallory_ +
-               "; SELECT pg_sleep(2); ROLLBACK");
-  });
-  usleep(500'000);
+  std::optional<kob::test::Sleeper> keeper(  // ... the first one waiting
+      std::in_place, store_,
+      "SET SESSION AUTHORIZATION " + mallory_ +
+          "; BEGIN; GRANT SELECT ON SEQUENCE m.decoy_id_seq TO " + mallory_ +
+          "; SELECT pg_sleep(2); ROLLBACK");
   std::thread sharer([&] {
     as_mallory("SET enable_hashagg = off; SELECT kob_store.kob_share_as_administrator('m.decoy')");
   });
   usleep(500'000);
   as_mallory("ALTER TABLE m.wages RENAME TO past");
   store_.psql("CREATE TABLE m.wages (pay integer)");
-  keeper.join();
+  keeper.reset();
   sharer.join();
   EXPECT_EQ(store_.psql("SELECT relacl FROM pg_class WHERE oid = 'm.wages'::regclass"), "");
   EXPECT_EQ(store_.psql("SELECT has_table_privilege('public', 'm.past', 'SELECT')"), "t");

@@ -7,6 +7,7 @@
 #include "kob/connection_pool.h"
 #include "kob/privileges.h"
 #include "tests/support/branches.h"
+#include "tests/support/sleeper.h"
 
 namespace {
 
@@ -41,10 +42,8 @@ class PostgresqlBranches : public kob::test::Branches {
   }
   // While another program has changed something, and not committed it yet.
   void while_open(const std::string& sql, const std::function<void()>& work) {
-    std::thread other([&] { store_.psql("BEGIN; " + sql + "; SELECT pg_sleep(0.7); COMMIT"); });
-    usleep(300'000);
+    const kob::test::Sleeper other(store_, "BEGIN; " + sql + "; SELECT pg_sleep(0.7); COMMIT");
     work();
-    other.join();
   }
 };
 

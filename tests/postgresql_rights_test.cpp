@@ -3,7 +3,7 @@
 // the rights of somebody who does not work with these.
 #include <gmock/gmock.h>
 
-#include <thread>
+#include <optional>
 
 #include "kob/archive.h"
 #include "kob/layer.h"
@@ -11,6 +11,7 @@
 #include "kob/state.h"
 #include "kob/table_lock.h"
 #include "kob/version.h"
+#include "tests/support/sleeper.h"
 #include "tests/support/store.h"
 #include "tests/support/users.h"
 
@@ -576,17 +577,16 @@ TEST_F(PostgresqlRights, NobodyIsCaughtByWhatIsNotCommittedYet) {
       INSERT INTO m.caught VALUES (current_user); RETURN 1; EXCEPTION WHEN OTHERS THEN RETURN 1;
       END $$; ALTER TABLE m.lakes ADD COLUMN n integer; INSERT INTO m.kob_v)" +
               id + " (kob_state, kob_gone, id) VALUES (1, 0, 1)");
-  std::thread other([&] {
-    store_.psql("SET SESSION AUTHORIZATION " + mallory_ + "; BEGIN; LOCK TABLE m.kob_v" + id +
-                "; CREATE INDEX ON m.kob_v" + id +
-                " (kob_state) WHERE m.fixed(1) > 0; ALTER TABLE m.kob_v" + id +
-                " ADD CHECK (m.fixed(id) > 0) NOT VALID; SELECT pg_sleep(1.5); COMMIT");
-  });
-  usleep(500'000);
+  std::optional<kob::test::Sleeper> other(
+      std::in_place, store_,
+      "SET SESSION AUTHORIZATION " + mallory_ + "; BEGIN; LOCK TABLE m.kob_v" + id +
+          "; CREATE INDEX ON m.kob_v" + id +
+          " (kob_state) WHERE m.fixed(1) > 0; ALTER TABLE m.kob_v" + id +
+          " ADD CHECK (m.fixed(id) > 0) NOT VALID; SELECT pg_sleep(1.5); COMMIT");
   GX_CONNECTION* const admin = new_connection();
   edit(admin, "towns");
   run(admin, "SELECT count(*) FROM kob.kob_mvtables_modified");
-  other.join();
+  other.reset();
   edit(admin, "towns");
   GX_connection_free(admin);
   GX_connection_free(mallory);
@@ -662,10 +662,10 @@ TEST_F(PostgresqlRights, NoOtherTableTakesThePlaceOfOneThatWasLookedAt) {
        GXE_SUCCESS},
   };
   for (const auto& [sql, act, status] : cases) {
-    std::thread other([&] { store_.psql(sql); });
-    usleep(500'000);
-    EXPECT_EQ(act(), status) << sql;
-    other.join();
+    {
+      const kob::test::Sleeper other(store_, sql);
+      EXPECT_EQ(act(), status) << sql;
+    }
     EXPECT_EQ(store_.psql("SELECT DISTINCT who FROM m.caught WHERE who <> '" + mallory_ + "'"), "")
         << sql;
   }

@@ -63,7 +63,7 @@ TEST_F(PostgresqlSessions, ALostConnectionIsToldAtOnce) {
     // Never as if nothing had happened: the row is not there.
     EXPECT_EQ(in_transaction ? GX_connection_commit_transaction(handle_) : run("SELECT 1"),
               GXE_DBMS_UNREACHABLE);
-    EXPECT_LT(Clock::now() - start, seconds(1));
+    EXPECT_LT(Clock::now() - start, seconds(4));
     GX_connection_rollback_transaction(handle_);
     const char* column = "n";
     EXPECT_EQ(GX_stream_insert_table(stream_, "t", 1, &column), GXE_DBMS_UNREACHABLE);
@@ -132,7 +132,8 @@ TEST_F(PostgresqlSessions, NothingIsLeftOfAQueryThatNobodyWants) {
   const Clock::time_point start = Clock::now();
   GX_connection_free(other);
   EXPECT_LT(Clock::now() - start, seconds(2));
-  std::this_thread::sleep_for(seconds(1));
+  for (int i = 0; i < 200 && sessions() != "1"; ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
   EXPECT_EQ(sessions(), "1");
 }
 

@@ -11,6 +11,7 @@
 #include "kob/table_index.h"
 #include "tests/support/archive.h"
 #include "tests/support/parcels.h"
+#include "tests/support/sleeper.h"
 
 namespace {
 
@@ -193,16 +194,14 @@ TEST_F(PostgresqlVersions, AreEditedByTheFirstWhoComeAfterAGrant) {
   give_versions();
   const std::string editor = new_user("editor");
   store_.psql("GRANT ALL ON parcels TO " + editor);
-  const std::future<void> other = std::async(std::launch::async, [&] {
-    store_.psql("BEGIN; SELECT kob_store.kob_follow_rights('parcels'); SELECT pg_sleep(1); COMMIT");
-  });
-  usleep(500'000);
   {
+    const kob::test::Sleeper other(store_,
+                                   "BEGIN; SELECT kob_store.kob_follow_rights('parcels'); SELECT "
+                                   "pg_sleep(1); COMMIT");
     const As user(*this, editor);
     const int64_t mine = edit(0);
     EXPECT_EQ(update(mine, a, {2, 20}), 0);
   }
-  other.wait();
   drop(editor);
 }
 

@@ -277,7 +277,6 @@ TEST_F(Processes, ForkOthersWhoOpenTheStoreBySQLite) {
 
 // An import that commits portion by portion must not keep an editor out.
 TEST_F(Processes, LetEachOtherWriteWhoeverHasMoreToDo) {
-  using std::chrono::steady_clock;
   constexpr int kImports = 4, kEdits = 10;
   constexpr std::chrono::milliseconds kPortion(10);
   ASSERT_NO_FATAL_FAILURE(Store::SetUp());
@@ -298,11 +297,12 @@ TEST_F(Processes, LetEachOtherWriteWhoeverHasMoreToDo) {
     });
   }
   ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  const auto num_portions = [&] { return number("SELECT count(*) FROM t WHERE n = 1"); };
   for (int i = 0; i < kEdits; ++i) {
-    const auto start = steady_clock::now();
+    const int64_t before = num_portions();
     EXPECT_EQ(run("INSERT INTO t VALUES (2)"), 0);
-    // A turn of each import, with all that a loaded machine takes.
-    EXPECT_LT(steady_clock::now() - start, 50 * kImports * kPortion);
+    // A turn of each import, and those that they have while this process rests.
+    EXPECT_LT(num_portions() - before, 50 * kImports);
   }
   close(over[1]);
 }

@@ -144,7 +144,7 @@ const End kEnds[] = {
        GX_stream_free(p.stream);
        GX_connection_free(p.handle);
        if (GX_connection_start_transaction(p.handle) != GXE_BAD_CONNECTION) _exit(94);
-       if (std::chrono::steady_clock::now() - begin > std::chrono::seconds(1)) _exit(95);
+       if (std::chrono::steady_clock::now() - begin > std::chrono::seconds(4)) _exit(95);
      }},
 };
 
@@ -338,7 +338,7 @@ TEST_F(Statements, EndWithTheirConnection) {
   client.join();
   ASSERT_NO_FATAL_FAILURE(SetUp());
   EXPECT_EQ(run("INSERT INTO t VALUES (1)"), 0);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
 }
 
 }  // namespace

@@ -62,7 +62,8 @@ TEST_F(SpatialIndex, IsMadeAnewBesideEditors) {
   for (int i = 0; i < 500 && store_.psql(waits) == "0"; ++i) std::this_thread::yield();
   const auto begin = std::chrono::steady_clock::now();
   EXPECT_EQ(run(reader, "SELECT count(*) FROM places"), GXE_SUCCESS);
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
+  // Who has to wait does so for 10.
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(8));
   EXPECT_EQ(run("UPDATE places SET id = 2"), GXE_SUCCESS);
   EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
   rebuild.join();

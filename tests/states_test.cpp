@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <csignal>
+#include <functional>
 #include <random>
 #include <thread>
 
@@ -902,24 +903,33 @@ class Editors : public States {
  protected:
   static constexpr int kEditors = 4, kEdits = 12, kRows = 8;
 
+  // Who is told to wait tries again: on a busy machine others take long.
+  static int32_t patiently(const std::function<int32_t()>& work) {
+    int32_t status = work();
+    for (int i = 0; i < 20 && status == GXE_LOCK_CONFLICT; ++i) status = work();
+    return status;
+  }
+
   // One more for a row, from the state where DEFAULT is to wherever it has gone meanwhile. False
   // when it must be done again on what is there now: somebody else has changed the row, or has
   // moved DEFAULT on and tidied away the state that was read a moment ago.
   bool count_up(int32_t id) {
     EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
-    int32_t status = GX_state_new_edit64(handle_, state_, version_->state_id, state_);
+    int32_t status =
+        patiently([&] { return GX_state_new_edit64(handle_, state_, version_->state_id, state_); });
     if (status == GXE_STATE_NOT_FOUND) return false;
     EXPECT_EQ(status, 0);
     const int64_t mine = state_->state_id;
     Parcel parcel = read(mine).at(id);
     ++parcel.n;
-    EXPECT_EQ(update(mine, id, parcel), 0);
-    EXPECT_EQ(GX_state_close64(handle_, mine), 0);
+    EXPECT_EQ(patiently([&] { return update(mine, id, parcel); }), 0);
+    EXPECT_EQ(patiently([&] { return GX_state_close64(handle_, mine); }), 0);
     int64_t result = mine;
-    while ((status = GX_version_change_state64(handle_, version_, result)) ==
-           GXE_VERSION_HAS_MOVED) {
+    const auto move = [&] { return GX_version_change_state64(handle_, version_, result); };
+    while ((status = patiently(move)) == GXE_VERSION_HAS_MOVED) {
       EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
-      status = GX_state_merge64(handle_, version_->state_id, mine, state_);
+      status =
+          patiently([&] { return GX_state_merge64(handle_, version_->state_id, mine, state_); });
       if (status == GXE_ROWS_UPDATED_SINCE_RECONCILE || status == GXE_STATE_NOT_FOUND) return false;
       EXPECT_EQ(status, 0);
       result = state_->state_id;
@@ -938,7 +948,7 @@ class Editors : public States {
       EXPECT_EQ(GX_connection_rollback_transaction(handle_), 0);
       return true;
     };
-    EXPECT_EQ(GX_connection_start_transaction(handle_), 0);
+    EXPECT_EQ(patiently([&] { return GX_connection_start_transaction(handle_); }), 0);
     EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
     if (has_moved(GX_state_new_edit64(handle_, state_, version_->state_id, state_))) return false;
     const int64_t mine = state_->state_id;
@@ -965,7 +975,7 @@ TEST_F(Editors, LoseNoEdit) {
     for (int i = 0; i < kEdits && !HasFailure(); ++i) {
       const int32_t id = ids[(i * (editor + 1)) % kRows];
       while (!(editor ? count_up(id) : count_up_at_once(id)) && !HasFailure()) continue;
-      EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+      EXPECT_EQ(patiently([&] { return GX_state_compress_tree(handle_); }), 0);
     }
     kob::test::Store::TearDown();
     _exit(HasFailure());
@@ -1002,8 +1012,9 @@ TEST_F(Editors, LoseNoEditWhenTheyAreKilled) {
       for (int i = getpid(); !HasFailure(); ++i) {
         const int32_t id = ids[i % kRows];
         while (!(i % 2 ? count_up(id) : count_up_at_once(id)) && !HasFailure()) continue;
+        if (HasFailure()) break;
         ++*told;
-        if (i % 3 == 0) EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+        if (i % 3 == 0) EXPECT_EQ(patiently([&] { return GX_state_compress_tree(handle_); }), 0);
       }
       _exit(1);
     }

@@ -53,7 +53,8 @@ class TestStore {
   static constexpr std::string_view kPostgresql = "kob:postgresql:";
 
   std::string psql(const std::string& database, const std::string& sql) const {
-    const std::string file = folder_.write("sql", sql);
+    static std::atomic<int> count = 0;  // several programs may come at once
+    const std::string file = folder_.write("sql" + std::to_string(++count), sql);
     // Debian's own "psql" looks for servers first, which takes longer than most questions.
     const std::string command =
         "PATH=/usr/lib/postgresql/15/bin:$PATH psql -XqAt -v ON_ERROR_STOP=1 -h '" + host_ +
