@@ -46,6 +46,8 @@
  *   - With W texts are UTF-16, without it UTF-8. With 64 ids of rows have 64 bits.
  *   - What X_create or X_get_list gives, X_free or X_free_list takes back.
  *   - Null where something is needed gives a status, never a crash.
+ *   - A function of yours that is called back returns. When its thread is ended there, as by
+ *     pthread_exit, the whole process ends.
  */
 #ifndef KOB_H
 #define KOB_H

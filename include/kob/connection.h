@@ -65,7 +65,9 @@ GX_API int32_t GX_connection_create_noserver(const WChar* server, const WChar* i
  * what KOBFAILEDCONNTIMEOUT says, unless that is 0. With a 0 given here it always is. Whoever tries
  * meanwhile gets the record of the first failure at once. */
 GX_API int32_t GX_instance_set_failed_connection_cache_timeout(int32_t timeout);
-/* Rolls back, and ends the connection with its streams: don't free these. Ignores bad handles. */
+/* Rolls back, and ends the connection with its streams: don't free these. Ignores bad handles.
+ * Called by another thread it ends a request that takes too long, which gives GXE_NETWORK_IO there.
+ * But with GX_LOCK_POLICY and GX_TRYLOCK_POLICY it waits until the request is over. */
 GX_API void GX_connection_free(GX_CONNECTION* handle);
 /* Opens a connection anew, with what it was opened with; the handle stays the same, but its streams
  * are gone (GXE_STREAM_NOT_FOUND), also after a failure. Then it holds no connection, but may be

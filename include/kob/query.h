@@ -243,6 +243,12 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  *     ...) of 2 rows
  *   DELETE FROM old    where the store has none,    refused
  *                      that of an attached store
+ *   SELECT name,       the name of one row          refused without GROUP BY name
+ *     count(*)
+ *
+ * SQLite refuses these words of PostgreSQL: ILIKE, FETCH FIRST, LATERAL, DISTINCT ON, left(),
+ * greatest(), string_agg(), date_trunc(), to_char(), stddev(), and n >= ALL (SELECT ...). Both take
+ * LIMIT 1, substr(name, 1, 2), CASE, EXTRACT, and n >= (SELECT max(n) ...).
  *
  * PostgreSQL refuses to mix texts with numbers, dates or UUIDs, as in coalesce(name, id) and
  * seen <> trim(name), until a CAST says what is meant. SQLite takes a UUID for its text, a text
@@ -284,8 +290,9 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  *
  * A trigger of SQLite runs as soon as its row is written, before the statement writes the next one,
  * and what it changes itself doesn't set it off again. It goes on with a table that is renamed, and
- * with one that is made anew with other types. A view goes by the types that its tables had: make it
- * anew when these change, as PostgreSQL demands.
+ * with one that is made anew with other types. A view goes by the types that its tables had: make
+ * it anew when these change, as PostgreSQL demands. A view, a trigger or an index of an attached
+ * store, as CREATE VIEW shop.old makes one, means the tables of that store alone.
  *
  * Functions of texts see dates as they are written here in SQLite; PostgreSQL wants CAST(seen AS
  * text). What is cast to a text may look otherwise: SQLite writes '{0000...}' with capitals for a
