@@ -10,6 +10,8 @@
 #include <thread>
 #include <vector>
 
+#include "kob/shape_forms.h"
+#include "kob/sql_fragments.h"
 #include "tests/support/places.h"
 
 namespace {
@@ -102,6 +104,27 @@ class Windows : public kob::test::Places {
     }
     EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
     std::ranges::sort(ids);
+    return ids;
+  }
+  // The same by a condition in SQL, without a pattern by the envelopes.
+  std::vector<int32_t> find_by_sql(const std::string& table, const GX_SHAPE* window,
+                                   const char* pattern, int32_t truth = 1) {
+    char condition[1062] = "", text[500] = "";
+    uint16_t present = GX_VALUE_PRESENT;
+    EXPECT_EQ(GX_connection_get_spatial_filter_sql(handle_, (table + ".shape").c_str(), 11,
+                                                   pattern ? 8 : 0, pattern, condition),
+              GXE_SUCCESS);
+    EXPECT_EQ(GX_shape_as_text(window, sizeof text, text), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, sizeof text, text, &present),
+              GXE_SUCCESS);
+    const std::string sql = "SELECT id FROM " + table + " WHERE " + (truth ? "" : "NOT ") + "(" +
+                            condition + ") ORDER BY id";
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    std::vector<int32_t> ids;
+    for (int32_t id = 0; GX_stream_fetch(stream_) == GXE_SUCCESS; ids.push_back(id))
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
     return ids;
   }
   void TearDown() override {
@@ -260,6 +283,12 @@ TEST_F(Windows, GoOnBeyondTheEndOfTheirPlane) {
           EXPECT_EQ(find(table.c_str(), shape, method), meeting) << place << " " << method;
         EXPECT_EQ(find(table.c_str(), shape, SM_SC), within) << place;
         EXPECT_EQ(find(table.c_str(), shape, SM_AI, 0), apart) << place;
+        for (const char* pattern : {static_cast<const char*>(nullptr), "T********"}) {
+          EXPECT_EQ(find_by_sql(table, shape, pattern), meeting) << place;
+          EXPECT_EQ(find_by_sql(table, shape, pattern, 0), apart) << place;
+        }
+        EXPECT_EQ(find_by_sql(table, shape, "T*F**F***"), within) << place;
+        EXPECT_EQ(find_by_sql(table, shape, "FF*FF****"), apart) << place;
       }
     }
     GX_shape_free(shape);

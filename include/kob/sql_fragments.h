@@ -15,11 +15,14 @@
  *   GX_connection_get_spatial_filter_sql(connection, "places.shape", 11, 0, NULL, condition);
  *   GX_stream_set_dynamic_bind(stream, 1, GX_STRING_TYPE, sizeof window, window, &value_present);
  *
- * That shape lies in the plane of the layer, and finds nothing beyond the end of that, as a window
- * from 170 to 190 degrees at -175: filters of a stream do.
+ * It finds what a filter of a stream does: in degrees, and on maps that go around the earth, the
+ * shape may lie beyond the end, and from 170 to 190 it finds what is at -175. When a layer gets its
+ * first shapes that go on farther than 20 degrees behind the end, conditions for PostgreSQL that
+ * were made before may miss these at their other place.
  *
- * Only envelopes in PostgreSQL are found by the index of the layer; all else looks at each row that
- * other conditions leave. Spatial filters of a stream use the index always.
+ * In PostgreSQL the index of the layer finds the rows, unless the relation may hold for shapes that
+ * are far apart; SQLite looks at each row that other conditions leave. Spatial filters of a stream
+ * use the index always.
  *
  * A filter type of 0 or 1 compares envelopes; 8 takes a relation of 9 characters; there are no
  * others. Room for 1,062 characters, 806 for the filter by shape type, 641 per column for the hash.

@@ -82,7 +82,7 @@ void get_spatial_filter(Session& s) {
     return s.answer(GXE_DBMS_UNSUPPORTED);
   const LayerPtr layer = layer_of_column(s, column);
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
-  answer(s, filter_sql(*layer, column.sql, pattern));
+  answer(s, filter_sql(s, *layer, column.sql, pattern));
 }
 
 // Functions on shapes need their layer, so no template holds for all columns: clients ask for each

@@ -167,6 +167,8 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
     status = surround(source, info->src_parameter1, view(info->src_parameter2), &near);
   if (!status) status = take(s, source, target, &near);
   if (status) return s.answer(status);
+  if (const std::string turns = range_without_turns(s, *target.layer); !turns.empty())
+    near = "\"pg_catalog\".unnest(kob_store.kob_places(" + near + turns + "))";
   const bool holds = static_cast<int16_t>(info->tgt_predicate) != 0;
   const std::string place = place_of_rows(s, target.name, target.table);
   answer_statement(s, "WITH kob_near AS MATERIALIZED (SELECT " + near + " AS shape FROM " +
@@ -203,14 +205,22 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
   int32_t status = need_shape_functions(s);
   if (!status) status = take(s, target, joined, &near);
   if (status) return s.answer(status);
+  const auto meets = [&](const std::string& shape) {
+    return relation + ("(" + shape + ", " + joined.shape + ")");
+  };
+  std::string is_joined = meets("kob_near.kob_shape");
+  if (const std::string turns = range_without_turns(s, *joined.layer); !turns.empty()) {
+    near = "kob_store.kob_places(" + near + turns + ")";
+    is_joined = "(" + meets("kob_near.kob_shape[1]") + " OR " + meets("kob_near.kob_shape[2]") +
+                " OR " + meets("kob_near.kob_shape[3]") + ")";
+  }
   // The two may be one table, so the shape has a name of its own.
   const Condition condition(view(info->tgt_where));
   answer_statement(s, "SELECT " + columns + " FROM " + target.table +
                           " CROSS JOIN LATERAL (SELECT " + near +
                           " AS kob_shape) kob_near LEFT JOIN LATERAL (SELECT " + statistics +
-                          " FROM " + joined.table + " WHERE " + relation + "(kob_near.kob_shape, " +
-                          joined.shape + ")" + also(info->join_where) + ") kob_joined ON true" +
-                          condition.where() + condition.tail());
+                          " FROM " + joined.table + " WHERE " + is_joined + also(info->join_where) +
+                          ") kob_joined ON true" + condition.where() + condition.tail());
 }
 
 // The columns keep their types, and what lies beside the shapes comes along.

@@ -1,9 +1,13 @@
 #include "own/layers/shape_sql.h"
 
+#include <cmath>
+
 #include "base/protocol/layer_record.h"
 #include "kob/layer_attributes.h"
+#include "own/layers/layer_index.h"
 #include "own/layers/shape_extras.h"
 #include "own/session/catalogue.h"
+#include "server/store/database/texts.h"
 #include "server/store/session/names.h"
 
 namespace kob::store {
@@ -107,6 +111,62 @@ PERFORM pg_catalog.set_config('search_path', path, true);
 END $kob$;
 )";
 
+// A plane that goes around the earth has each place once more a `turn` further. Hardly any shape
+// lies there, and to look takes PostgreSQL as long as all else of a small window: so it does that
+// only for windows that reach out of the range from `low` to `high` (range_without_turns).
+//
+// PostgreSQL puts the bodies in place of the calls, as long as they are so plain. Then it works out
+// all that only the window tells, and finds the rows by the index.
+constexpr char kTurnFunctions[] = R"(
+DO $kob$ DECLARE path CONSTANT text := pg_catalog.current_setting('search_path'); BEGIN
+PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I', nspname::text), true)
+  FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON n.oid = extnamespace
+  WHERE extname = 'postgis';
+IF FOUND AND to_regproc('kob_store.kob_meets') IS NULL THEN
+CREATE FUNCTION kob_store.kob_places(shape geometry, turn double precision, low double precision,
+  high double precision) RETURNS geometry[] LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  (SELECT CASE WHEN ST_XMin(shape) > low AND ST_XMax(shape) < high THEN ARRAY[shape]
+    WHEN ST_XMax(g) - ST_XMin(g) < turn * 0.999999
+      THEN ARRAY[g, ST_Translate(g, turn, 0), ST_Translate(g, -turn, 0)]
+    -- It has no sides. A hair less leaves no gap where numbers were rounded.
+    ELSE (SELECT ARRAY[ST_Union(ARRAY[g, ST_Translate(g, way, 0), ST_Translate(g, -way, 0)])]
+      FROM (SELECT least(turn, ST_XMax(g) - ST_XMin(g)) * (1 - 1e-12) AS way) kob_way) END
+  FROM (SELECT ST_Translate(shape, -turn * round((ST_XMin(shape) + ST_XMax(shape) - low - high) /
+    (2 * turn)), 0) AS g OFFSET 0) kob_in_plane);
+CREATE FUNCTION kob_store.kob_relates(shape geometry, other geometry, pattern text) RETURNS boolean
+  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+  CASE WHEN pattern ~* '^[F*]{2}.[F*]{2}' THEN ST_Relate(shape, other, pattern)
+    ELSE shape && other AND ST_Relate(shape, other, pattern) END;
+CREATE FUNCTION kob_store.kob_meets_any(shape geometry, others geometry[]) RETURNS boolean
+  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+  kob_store.kob_boxes_meet(shape, others[1])
+    OR (others[2] IS NOT NULL AND kob_store.kob_boxes_meet(shape, others[2]))
+    OR (others[3] IS NOT NULL AND kob_store.kob_boxes_meet(shape, others[3]));
+CREATE FUNCTION kob_store.kob_relates_to_any(shape geometry, others geometry[], pattern text)
+  RETURNS boolean LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+  CASE WHEN pattern ~* '^[F*]{2}.[F*]{2}' THEN ST_Relate(shape, others[1], pattern)
+    AND (others[2] IS NULL OR ST_Relate(shape, others[2], pattern))
+    AND (others[3] IS NULL OR ST_Relate(shape, others[3], pattern))
+  ELSE kob_store.kob_relates(shape, others[1], pattern)
+    OR (others[2] IS NOT NULL AND kob_store.kob_relates(shape, others[2], pattern))
+    OR (others[3] IS NOT NULL AND kob_store.kob_relates(shape, others[3], pattern)) END;
+CREATE FUNCTION kob_store.kob_meets(shape geometry, other geometry, turn double precision,
+  low double precision, high double precision) RETURNS boolean
+  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+  CASE WHEN ST_XMin(other) <= low OR ST_XMax(other) >= high
+    THEN kob_store.kob_meets_any(shape, kob_store.kob_places(other, turn, low, high))
+    ELSE shape && other AND ST_Intersects(ST_Envelope(shape), ST_Envelope(other)) END;
+CREATE FUNCTION kob_store.kob_relates(shape geometry, other geometry, pattern text,
+  turn double precision, low double precision, high double precision) RETURNS boolean
+  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+  CASE WHEN ST_XMin(other) <= low OR ST_XMax(other) >= high
+    THEN kob_store.kob_relates_to_any(shape, kob_store.kob_places(other, turn, low, high), pattern)
+    ELSE kob_store.kob_relates(shape, other, pattern) END;
+END IF;
+PERFORM pg_catalog.set_config('search_path', path, true);
+END $kob$;
+)";
+
 // Beside the name of a layer's column stands its place, as beside the name of its table the table's
 // number.
 //
@@ -163,17 +223,20 @@ static_assert(GX_LINE_TYPE_MASK == 4 &&
 std::string shape_data_sql() {
   return std::string(kPlainFunctions) + kShapeFunctions + kPlaces;
 }
+std::string turn_functions_sql() {
+  return kTurnFunctions;
+}
 
 // A store may be older than this server's functions, or than PostGIS in its database.
 int32_t need_shape_functions(Session& s) {
   const auto are_there = [&] {
-    Statement row = s.database.prepare("SELECT to_regproc('kob_store.kob_boxes_meet') IS NOT NULL");
+    Statement row = s.database.prepare("SELECT to_regproc('kob_store.kob_meets') IS NOT NULL");
     return row.step() && row.number(0);
   };
   if (are_there()) return GXE_SUCCESS;
   int32_t status = s.alone([&] {
     const int32_t made = make_catalogue(s);
-    return made ? made : s.run(kShapeFunctions);
+    return made ? made : s.run((std::string(kShapeFunctions) + kTurnFunctions).c_str());
   });
   if (!status && are_there()) return GXE_SUCCESS;
   return s.error(GXE_RELEASE_UNSUPPORTED, kUnsupported,
@@ -196,12 +259,23 @@ std::string type_mask_sql(const Layer& layer, const std::string& shape) {
          of_shape + " WHEN 0 THEN 2 WHEN 1 THEN " + line + " WHEN 2 THEN 16 END END";
 }
 
-std::string filter_sql(const Layer& layer, const std::string& shape,
+std::string range_without_turns(Session& s, const Layer& layer) {
+  constexpr double kLittle = 1.0 / 18;  // of a turn: what goes on there hardly goes further
+  shape::Turn turn;
+  if (layer.find_turn(&turn) || turn.length == 0) return {};
+  const double length = std::abs(turn.length),
+               reach = length * (may_lie_beyond_end(s, layer, turn) ? 1 : kLittle);
+  return ", " + digits_of(length) + ", " + digits_of(turn.middle - length / 2 + reach) + ", " +
+         digits_of(turn.middle + length / 2 - reach);
+}
+
+std::string filter_sql(Session& s, const Layer& layer, const std::string& shape,
                        const std::u16string& pattern) {
   const std::string both = geometry_sql(&layer, shape) + ", kob_gis.ST_GeomFromText(?, " +
                            std::to_string(layer.info.coordref->srid) + ")";
-  return pattern.empty() ? call("kob_boxes_meet", both)
-                         : "kob_gis.ST_Relate(" + both + ", " + as_value(pattern) + ")";
+  const std::string turns = range_without_turns(s, layer);
+  if (!pattern.empty()) return call("kob_relates", both + ", " + as_value(pattern) + turns);
+  return call(turns.empty() ? "kob_boxes_meet" : "kob_meets", both + turns);
 }
 
 std::string property_sql(const Layer& layer, const std::string& table, const std::string& shape,

@@ -44,17 +44,26 @@ struct Side {
 };
 
 // Finds the rows whose envelopes meet that of kob_near.shape, which is in their coordinates. It is
-// a text when it reaches beyond them.
-std::string window_sql(const Side& side) {
+// a text when it reaches beyond them. A plane that goes around the earth has its places once more.
+std::string found_sql(const Side& side) {
+  shape::Turn turn;
+  side.layer->find_turn(&turn);
   const auto edge = [&](int which, int property) {
     const std::string end = ", " + side.id + ")";
     return "CASE typeof(kob_near.shape) WHEN 'text' THEN kob_shape(kob_near.shape, " +
            std::to_string(property) + end + " ELSE kob_extent(kob_near.shape, " +
            std::to_string(which) + end + " END";
   };
-  return "i.maxx >= " + edge(0, GX_SHAPE_ATTRIBUTE_MINX) +
+  const std::string length = digits_of(std::abs(turn.length)),
+                    turns = turn.length == 0
+                                ? ""
+                                : " CROSS JOIN (SELECT 0 AS way UNION ALL SELECT " + length +
+                                      " UNION ALL SELECT -" + length + ") kob_turn",
+                    way = turn.length == 0 ? "" : " + kob_turn.way";
+  return "kob_near" + turns + " CROSS JOIN kob_index_" + side.id +
+         " i ON i.maxx >= " + edge(0, GX_SHAPE_ATTRIBUTE_MINX) + way +
          " AND i.maxy >= " + edge(1, GX_SHAPE_ATTRIBUTE_MINY) +
-         " AND i.minx <= " + edge(2, GX_SHAPE_ATTRIBUTE_MAXX) +
+         " AND i.minx <= " + edge(2, GX_SHAPE_ATTRIBUTE_MAXX) + way +
          " AND i.miny <= " + edge(3, GX_SHAPE_ATTRIBUTE_MAXY);
 }
 
@@ -103,11 +112,10 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
              also(info->src_where) + " LIMIT -1) SELECT " +
              columns_sql(s, target, info->num_columns, info->column_list) + " FROM " +
              target.table + " WHERE " + target.shape + " IS NOT NULL AND " + target.table +
-             ".rowid " + (holds ? "IN" : "NOT IN") +
-             " (SELECT i.id FROM kob_near CROSS JOIN kob_index_" + target.id + " i CROSS JOIN " +
-             target.table + " ON " + target.table + ".rowid = i.id WHERE " + window_sql(target) +
-             " AND " + relation_sql(target.shape, "kob_near.shape", target, info->tgt_operation) +
-             ")" + also(info->tgt_where));
+             ".rowid " + (holds ? "IN" : "NOT IN") + " (SELECT i.id FROM " + found_sql(target) +
+             " CROSS JOIN " + target.table + " ON " + target.table + ".rowid = i.id WHERE " +
+             relation_sql(target.shape, "kob_near.shape", target, info->tgt_operation) + ")" +
+             also(info->tgt_where));
 }
 
 namespace {
@@ -157,9 +165,8 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
       s, "SELECT " + columns + " FROM " + chosen.from + " LEFT JOIN " + joined.table +
              " AS kob_joined ON kob_joined.rowid IN (SELECT i.id FROM (SELECT " +
              taken_sql(target, joined, 0, u"") + " AS shape WHERE " + target.shape +
-             " IS NOT NULL LIMIT 1) kob_near CROSS JOIN kob_index_" + joined.id + " i WHERE " +
-             window_sql(joined) + " AND EXISTS (SELECT 1 FROM " + joined.table + " WHERE " +
-             joined.table + ".rowid = i.id AND " +
+             " IS NOT NULL LIMIT 1) " + found_sql(joined) + " WHERE EXISTS (SELECT 1 FROM " +
+             joined.table + " WHERE " + joined.table + ".rowid = i.id AND " +
              relation_sql("kob_near.shape", joined.shape, joined, info->join_operation) +
              also(info->join_where) + ")) GROUP BY " + target.table + "." +
              quoted(column_name(s, target.name, view(info->tgt_id_column))) + chosen.order);

@@ -1,11 +1,13 @@
 #include "own/layers/shape_functions.h"
 
+#include <cmath>
 #include <memory>
+#include <span>
 #include <string>
 
 #include "base/feature/feature.h"
 #include "base/feature/sqlite_blob.h"
-#include "base/geometry/box_tree.h"
+#include "base/geometry/geometry.h"
 #include "base/geometry/tq.h"
 #include "client/shape/shape.h"
 #include "kob/layer_attributes.h"
@@ -36,6 +38,42 @@ void fail(sqlite3_context* context, int32_t status) {
 
 bool is_null(sqlite3_value* value) {
   return sqlite3_value_type(value) == SQLITE_NULL;
+}
+
+// A copy with more room, some way further along x.
+int32_t take_along(const GX_SHAPE* shape, const GX_COORDREF* roomy, double way, OwnShape* moved) {
+  *moved = new_shape(roomy);
+  if (!*moved) return GXE_OUT_OF_SERVER_MEMORY;
+  if (int32_t code = TqShapeChangeCoordRef(shape, roomy, nullptr, moved->get()))
+    return GXS_map_shape_error_to_kob(code);
+  const std::span points((*moved)->points, static_cast<size_t>((*moved)->num_points));
+  for (GX_SYSTEM_POINT& point : points)
+    if (!shape::is_separator(point)) point.x += std::llround(way * roomy->xyunits);
+  return GXS_map_shape_error_to_kob(TqsNvelop(moved->get()));
+}
+
+// An area that goes once around the earth, and on beyond the end of the plane, has no sides.
+int32_t close_around(const Layer& layer, TextShape* text) {
+  constexpr double kAlmostAll = 1 - 1e-6;
+  shape::Turn turn;
+  GX_ENVELOPE e{};
+  if (int32_t status = layer.find_turn(&turn)) return status;
+  if (turn.length == 0 || !GX_shape_is_polygon(text->shape.get()) ||
+      GX_shape_get_extent(text->shape.get(), 0, &e) || !shape::is_beyond_end(e, turn) ||
+      e.maxx - e.minx < kAlmostAll * std::abs(turn.length))
+    return GXE_SUCCESS;
+  if (!text->roomy)
+    if (int32_t status = make_roomy(*layer.info.coordref, &text->roomy)) return status;
+  OwnShape all, next;
+  int32_t status = take_along(text->shape.get(), text->roomy.get(), 0, &all);
+  const double length = std::min(std::abs(turn.length), e.maxx - e.minx);  // without a gap
+  for (const double way : {-length, length}) {
+    if (!status) status = take_along(text->shape.get(), text->roomy.get(), way, &next);
+    if (!status)
+      status = GXS_map_shape_error_to_kob(TqShapeUnion(all.get(), next.get(), all.get()));
+  }
+  text->shape = std::move(all);
+  return status;
 }
 
 // An argument of a function. What is the same for every row, such as a marker, is read once.
@@ -85,6 +123,7 @@ class ShapeArgument {
     const auto* text = static_cast<const WChar*>(sqlite3_value_text16(value));
     known_->status =
         text ? known_->text.read(text, *layer->info.coordref) : int32_t{GXE_OUT_OF_SERVER_MEMORY};
+    if (!known_->status) known_->status = close_around(*layer, &known_->text);
   }
 
   sqlite3_context* const context_;
@@ -165,18 +204,12 @@ void property(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 // --- Relations ---
 
-bool envelopes_meet(const GX_SHAPE* a, const GX_SHAPE* b) {
-  GX_ENVELOPE one{}, other{};
-  return !GX_shape_get_extent(a, 0, &one) && !GX_shape_get_extent(b, 0, &other) &&
-         shape::boxes_meet(one, other);
-}
-
 bool holds(Operation relation, const GX_SHAPE* a, const GX_SHAPE* b) {
   switch (relation) {
     case Operation::kEnvelopes:
-      return envelopes_meet(a, b);
+      return true;
     case Operation::kIntersects:
-      return envelopes_meet(a, b) && !GX_shape_is_disjoint(a, b);
+      return !GX_shape_is_disjoint(a, b);
     case Operation::kTouches:
       return GX_shape_is_touching(a, b);
     case Operation::kOverlaps:
@@ -192,37 +225,70 @@ bool holds(Operation relation, const GX_SHAPE* a, const GX_SHAPE* b) {
   }
 }
 
+// After how many turns around the earth can the envelope of a shape meet that of another one? None
+// when the last comes first.
+struct Turns {
+  int32_t first, last;
+};
+Turns turns_between(const GX_SHAPE* shape, const GX_SHAPE* other, double turn) {
+  GX_ENVELOPE a{}, b{};
+  if (GX_shape_get_extent(shape, 0, &a) || GX_shape_get_extent(other, 0, &b) || a.maxy < b.miny ||
+      a.miny > b.maxy)
+    return {0, -1};
+  if (turn == 0) return {0, a.maxx < b.minx || a.minx > b.maxx ? -1 : 0};
+  if (b.maxx - b.minx >= turn) {  // the same at each
+    const double way = (b.minx + b.maxx - a.minx - a.maxx) / 2;
+    const auto turns = static_cast<int32_t>(std::lround(way / turn));
+    return {turns, turns};
+  }
+  return {static_cast<int32_t>(std::ceil((b.minx - a.maxx) / turn)),
+          static_cast<int32_t>(std::floor((b.maxx - a.minx) / turn))};
+}
+
 // Shapes that are compared must be in one reference: in a roomy one when either of them is.
-int32_t bring_together(const ShapeArgument& shape, const ShapeArgument& other, OwnShape* moved) {
-  if (shape.roomy() || !other.roomy()) return GXE_SUCCESS;
-  *moved = new_shape(other.roomy());
-  return *moved ? GXS_map_shape_error_to_kob(
-                      TqShapeChangeCoordRef(shape.get(), other.roomy(), nullptr, moved->get()))
-                : int32_t{GXE_OUT_OF_SERVER_MEMORY};
+int32_t compare(const ShapeArgument& shape, const ShapeArgument& other, double way,
+                sqlite3_value* relation, int32_t* result) {
+  OwnCoordref own;
+  const GX_COORDREF* roomy = shape.roomy() ? shape.roomy() : other.roomy();
+  if (!roomy && way != 0) {
+    if (int32_t status = make_roomy(*shape.layer().info.coordref, &own)) return status;
+    roomy = own.get();
+  }
+  OwnShape moved, other_moved;
+  if (roomy && (!shape.roomy() || way != 0))
+    if (int32_t status = take_along(shape.get(), roomy, way, &moved)) return status;
+  if (roomy && !other.roomy())
+    if (int32_t status = take_along(other.get(), roomy, 0, &other_moved)) return status;
+  const GX_SHAPE *a = moved ? moved.get() : shape.get(),
+                 *b = other_moved ? other_moved.get() : other.get();
+  if (sqlite3_value_type(relation) == SQLITE_TEXT)
+    return GX_shape_relation(a, b, 0, reinterpret_cast<const char*>(sqlite3_value_text(relation)),
+                             result);
+  *result = holds(static_cast<Operation>(sqlite3_value_int(relation)), a, b);
+  return GXE_SUCCESS;
 }
 
 void meets(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (is_null(arguments[0]) || is_null(arguments[1])) return;
   const ShapeArgument first(context, 0, arguments[0], arguments[2]),
       second(context, 1, arguments[1], arguments[2]);
-  if (int32_t status = first.status() ? first.status() : second.status())
-    return fail(context, status);
+  shape::Turn turn;
+  int32_t status = first.status() ? first.status() : second.status();
+  if (!status) status = first.layer().find_turn(&turn);
+  if (status) return fail(context, status);
   if (TqShapeIsNil(first.get()) || TqShapeIsNil(second.get()))
     return sqlite3_result_int(context, 0);
-  OwnShape one_moved, other_moved;
-  int32_t moved = bring_together(first, second, &one_moved);
-  if (!moved) moved = bring_together(second, first, &other_moved);
-  if (moved) return fail(context, moved);
-  const GX_SHAPE *one = one_moved ? one_moved.get() : first.get(),
-                 *other = other_moved ? other_moved.get() : second.get();
-  if (sqlite3_value_type(arguments[3]) != SQLITE_TEXT) {
-    const auto relation = static_cast<Operation>(sqlite3_value_int(arguments[3]));
-    return sqlite3_result_int(context, holds(relation, one, other));
-  }
+  const double length = std::abs(turn.length);
+  Turns turns = turns_between(first.get(), second.get(), length);
+  const bool are_apart = turns.first > turns.last,
+             is_pattern = sqlite3_value_type(arguments[3]) == SQLITE_TEXT;
+  if (!is_pattern && (are_apart || !sqlite3_value_int(arguments[3])))
+    return sqlite3_result_int(context, !are_apart);
+  if (are_apart) turns = {0, 0};  // as at any other
   int32_t result = 0;
-  const auto* pattern = reinterpret_cast<const char*>(sqlite3_value_text(arguments[3]));
-  if (int32_t status = GX_shape_relation(one, other, 0, pattern, &result))
-    return fail(context, status);
+  for (int32_t i = turns.first; !result && i <= turns.last; ++i)
+    if (int32_t failed = compare(first, second, i * length, arguments[3], &result))
+      return fail(context, failed);
   sqlite3_result_int(context, result);
 }
 

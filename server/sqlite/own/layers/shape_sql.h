@@ -24,7 +24,7 @@ inline std::string type_mask_sql(const Layer&, const std::string& shape) {
   return "kob_shape_type(" + shape + ")";
 }
 // A condition with a marker, which takes a shape as text. Without a pattern it compares envelopes.
-inline std::string filter_sql(const Layer& layer, const std::string& shape,
+inline std::string filter_sql(Session&, const Layer& layer, const std::string& shape,
                               const std::u16string& pattern) {
   return "kob_meets(" + shape + ", ?, " + std::to_string(layer.id()) + ", " +
          (pattern.empty() ? "0" : as_value(pattern)) + ") = 1";

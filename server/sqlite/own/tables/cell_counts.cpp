@@ -32,6 +32,13 @@ constexpr int kValue = 1, kRow = 2;
 
 constexpr Sides kEverywhere{-INFINITY, -INFINITY, INFINITY, INFINITY};
 
+ManySides behind_first(const ManySides& windows) {
+  return {windows.begin() + 1, windows.end()};
+}
+bool meets(const double (&box)[4], const Sides& window) {
+  return box[2] >= window[0] && box[3] >= window[1] && box[0] <= window[2] && box[1] <= window[3];
+}
+
 }  // namespace
 
 int32_t CellCounts::count(const CellQuestion& question) {
@@ -42,7 +49,7 @@ int32_t CellCounts::count(const CellQuestion& question) {
   const bool has_all = condition.sql().empty() && condition.tail().empty();
   if (!has_all || !grid_->knows_boxes()) return read_rows(question);
   if (statistics_.empty()) return count_entries(question, nullptr);
-  return question.window ? read_rows(question) : read_columns(question);
+  return question.windows.empty() ? read_columns(question) : read_rows(question);
 }
 
 int32_t CellCounts::make_grid(int32_t type, int32_t level) {
@@ -80,16 +87,16 @@ void CellCounts::spread() {
 }
 
 int32_t CellCounts::count_entries(const CellQuestion& question, std::vector<uint32_t>* rows) {
-  const Sides window = question.window.value_or(kEverywhere);
+  const ManySides windows = question.windows.empty() ? ManySides{kEverywhere} : question.windows;
   IndexLeaves leaves(session_.database, "kob_index_" + std::to_string(layer_->id()));
   std::vector<int64_t> unsure;
-  int code = leaves.begin(window);
+  int code = leaves.begin(windows[0], behind_first(windows));
   for (; !code && !leaves.entries().empty(); code = leaves.next()) {
     for (const IndexEntry& entry : leaves.entries()) {
       shape::Cell cell;
       const bool has_room =
           !rows || (entry.id >= 0 && static_cast<size_t>(entry.id) < rows->size());
-      if (!has_room || !is_inside(window, entry) || !grid_->find(centre_of(entry), &cell)) {
+      if (!has_room || !is_inside(windows[0], entry) || !grid_->find(centre_of(entry), &cell)) {
         unsure.push_back(entry.id);
         continue;
       }
@@ -146,7 +153,8 @@ std::string CellCounts::selection(const Condition& condition) const {
 int32_t CellCounts::read_rows(const CellQuestion& question) {
   std::vector<int64_t> ids;
   // An order and a limit are those of all rows.
-  if (question.window && question.condition.tail().empty() && find_few(*question.window, &ids))
+  if (!question.windows.empty() && question.condition.tail().empty() &&
+      find_few(question.windows, &ids))
     return read_rows(ids, question);
   Statement row = session_.database.prepare(selection(question.condition));
   if (!row.ok()) return session_.dbms_error();
@@ -169,14 +177,14 @@ int32_t CellCounts::read_rows(const std::vector<int64_t>& ids, const CellQuestio
   return GXE_SUCCESS;
 }
 
-// The rows that the index finds in a window, in their order. False when to read all takes no
+// The rows that the index finds in the windows, in their order. False when to read all takes no
 // longer.
-bool CellCounts::find_few(const Sides& window, std::vector<int64_t>* ids) {
+bool CellCounts::find_few(const ManySides& windows, std::vector<int64_t>* ids) {
   constexpr size_t kPart = 16;
   const size_t most = static_cast<size_t>(num_nodes()) / kPart;
   IndexLeaves leaves(session_.database, "kob_index_" + std::to_string(layer_->id()));
-  if (!leaves.are_few(window, most)) return false;
-  int code = leaves.begin(window);
+  if (!leaves.are_few(windows[0], most, behind_first(windows))) return false;
+  int code = leaves.begin(windows[0], behind_first(windows));
   for (; !code && !leaves.entries().empty(); code = leaves.next())
     for (const IndexEntry& entry : leaves.entries()) ids->push_back(entry.id);
   std::ranges::sort(*ids);
@@ -192,9 +200,8 @@ int32_t CellCounts::add(const Statement& row, const CellQuestion& question) {
   if (GXS_sqliteblob_get_extent(blob.data(), static_cast<int32_t>(blob.size()), &reference, box))
     return session_.error(GXE_DBMS_ERROR, SQLITE_MISMATCH, u"A value of the column is no shape");
   if (box[0] > box[2]) return GXE_SUCCESS;  // an empty one lies nowhere
-  if (const auto& window = question.window;
-      window && (box[2] < (*window)[0] || box[3] < (*window)[1] || box[0] > (*window)[2] ||
-                 box[1] > (*window)[3]))
+  const auto meets_box = [&](const Sides& window) { return meets(box, window); };
+  if (!question.windows.empty() && std::ranges::none_of(question.windows, meets_box))
     return GXE_SUCCESS;
   shape::Cell cell;
   const GX_POINT centre{(box[0] + box[2]) / 2, (box[1] + box[3]) / 2};

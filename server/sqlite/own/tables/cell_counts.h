@@ -27,7 +27,7 @@ struct Statistic {
 
 struct CellQuestion {
   int32_t grid, level;
-  std::optional<Sides> window{};  // which the envelopes of the rows must meet
+  ManySides windows{};  // of which the envelopes of the rows must meet one, if there are any
   std::vector<Statistic> statistics{};
   Condition condition{};           // which may have one marker
   sqlite3_value* value = nullptr;  // for that
@@ -73,7 +73,7 @@ class CellCounts {
   int64_t num_nodes();  // of the index, 0 without one
   int32_t read_rows(const CellQuestion& question);
   int32_t read_rows(const std::vector<int64_t>& ids, const CellQuestion& question);
-  bool find_few(const Sides& window, std::vector<int64_t>* ids);
+  bool find_few(const ManySides& windows, std::vector<int64_t>* ids);
   int32_t add(const Statement& row, const CellQuestion& question);
   void add_values(const Statement& row, size_t place);  // those behind the first column
   std::string selection(const Condition& condition) const;

@@ -1,6 +1,7 @@
 #include "own/tables/cells_table.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/feature/feature.h"
 #include "kob/shape_constructors.h"
@@ -9,6 +10,7 @@
 #include "own/database/searched_table.h"
 #include "own/layers/layer_functions.h"
 #include "own/layers/shape_column.h"
+#include "own/layers/shape_functions.h"
 #include "own/tables/cell_counts.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/layers/analyses.h"
@@ -74,15 +76,35 @@ int32_t read_window(Session& s, const Layer& layer, sqlite3_value* value, Sides*
   *window = {INFINITY, INFINITY, -INFINITY, -INFINITY};
   const auto* text = static_cast<const WChar*>(sqlite3_value_text16(value));
   if (!text) return GXE_SUCCESS;
-  GX_SHAPE* made = nullptr;
-  int32_t status = GX_shape_create(layer.info.coordref, &made);
-  const OwnShape shape(made);
-  if (!status) status = GX_shape_generate_from_textW(text, made);
+  TextShape made;
+  int32_t status = made.read(text, *layer.info.coordref);
   GX_ENVELOPE box{};
-  if (status || TqShapeIsNil(made)) return status;
-  status = GX_shape_get_extent(made, 0, &box);
+  if (status || TqShapeIsNil(made.shape.get())) return status;
+  status = GX_shape_get_extent(made.shape.get(), 0, &box);
   *window = {box.minx, box.miny, box.maxx, box.maxy};
   return status;
+}
+
+// The window, and those where the plane has the same places once more.
+int32_t read_windows(Session& s, const Layer& layer, sqlite3_value* value, ManySides* windows) {
+  Sides all{};
+  shape::Turn turn;
+  int32_t status = read_window(s, layer, value, &all);
+  if (!status) status = layer.find_turn(&turn);
+  if (status) return status;
+  const double length = std::abs(turn.length), width = all[2] - all[0];
+  *windows = {all};
+  if (length == 0 || !(width >= 0)) return GXE_SUCCESS;
+  if (width >= length) {
+    *windows = {{-INFINITY, all[1], INFINITY, all[3]}};
+    return GXE_SUCCESS;
+  }
+  const double way = length * std::round(((all[0] + all[2]) / 2 - turn.middle) / length);
+  const GX_ENVELOPE window{all[0] - way, all[1], all[2] - way, all[3]};
+  windows->clear();
+  for (const GX_ENVELOPE& e : shape::at_all_turns(window, turn))
+    windows->push_back({e.minx, e.miny, e.maxx, e.maxy});
+  return GXE_SUCCESS;
 }
 
 class Search {
@@ -156,7 +178,7 @@ class Search {
     if (!layer) return GXE_LAYER_NOT_FOUND;
     CellQuestion question{sqlite3_value_int(given[kGrid]), sqlite3_value_int(given[kLevel])};
     if (sqlite3_value* shape = given[kMeets])
-      if (int32_t status = read_window(s, *layer, shape, &question.window.emplace())) return status;
+      if (int32_t status = read_windows(s, *layer, shape, &question.windows)) return status;
     if (given[kStatistics] &&
         !read_statistics(kob::store::Cell(given[kStatistics]).bytes(), &question.statistics))
       return GXE_INVALID_PARAMETER;
