@@ -73,11 +73,12 @@ class Analysis : public kob::test::Places {
 
   // The towns in a relation to the zones of this name, or those in none.
   std::u16string towns(const char16_t* zones, int32_t relation, bool holds, double distance = 0,
-                       const char16_t* target = u"places") {
+                       const char16_t* target = u"places", const char16_t* source = u"zones",
+                       const char16_t* unit = u"") {
     const Owned<GX_DBANALYSISINFO> owner(new_analysis(), GX_dbanalysisinfo_free);
     GX_DBANALYSISINFO* info = owner.get();
     const WChar* columns[] = {u"id", u"shape"};
-    EXPECT_EQ(GX_dbanalysisinfo_set_src_table_name(info, u"zones"), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_src_table_name(info, source), 0);
     EXPECT_EQ(GX_dbanalysisinfo_set_src_column_name(info, u"shape"), 0);
     EXPECT_EQ(GX_dbanalysisinfo_set_tgt_table_name(info, target), 0);
     EXPECT_EQ(GX_dbanalysisinfo_set_tgt_column_name(info, u"shape"), 0);
@@ -85,6 +86,7 @@ class Analysis : public kob::test::Places {
     EXPECT_EQ(GX_dbanalysisinfo_set_src_where_clause(info, zones), 0);
     EXPECT_EQ(GX_dbanalysisinfo_set_src_spatial_operation(info, distance > 0 ? 1 : 8), 0);
     EXPECT_EQ(GX_dbanalysisinfo_set_src_spatial_operation_param1(info, distance), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_src_spatial_operation_param2(info, unit), 0);
     EXPECT_EQ(GX_dbanalysisinfo_set_tgt_spatial_operation(info, relation, holds), 0);
     WChar* sql = nullptr;
     EXPECT_EQ(GX_connection_get_spatial_analysis_sql(handle_, info, &sql), GXE_SUCCESS);
@@ -170,6 +172,43 @@ TEST_F(Analysis, KnowsThatEdgesAreCurvesInOtherSystems) {
     for (GX_SHAPE* shape : {there, here}) GX_shape_free(shape);
     for (GX_COORDREF* coordref : {metres, degrees}) GX_coordref_free(coordref);
   }
+}
+
+// Zones lie across the 180th meridian and around a pole, and so may what they are compared with.
+TEST_F(Analysis, HasNoBorderWhereDegreesBeginAgain) {
+  const char* towns_there[] = {"POINT (-175 0)", "POINT (175 0)", "POINT (185 1)",
+                               "POINT (-179.9 5)", "POINT (30 -85)"};
+  for (int32_t id = 5; const char* town : towns_there) insert(id++, town);
+  const struct {
+    const char16_t* table;
+    int32_t system;
+    const char* area;
+  } areas[] = {{u"strait", 4326, "POLYGON ((170 -10, 190 -10, 190 4, 170 4, 170 -10))"},
+               {u"isle", 4326,
+                "POLYGON ((179.95 4.95, 179.99 4.95, 179.99 5.05, 179.95 5.05, 179.95 4.95))"},
+               {u"ice", 3031,
+                "POLYGON ((-900000 -900000, 900000 -900000, 900000 900000, -900000 900000, -900000 "
+                "-900000))"}};
+  for (const auto& [table, system, area] : areas) {
+    const std::string name(table, table + std::char_traits<char16_t>::length(table));
+    ASSERT_EQ(run(("CREATE TABLE " + name + " (id INTEGER PRIMARY KEY, name varchar(9))").c_str()),
+              GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_xy(coordref_, -2e7, -2e7, 1e6), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_by_id(coordref_, system), GXE_SUCCESS);
+    ASSERT_EQ(make_layer(table, GX_AREA_TYPE_MASK | GX_HIGH_PRECISION_MASK, coordref_), 0);
+    add_zone("area", area, name.c_str());
+  }
+  EXPECT_EQ(ids(towns(nullptr, kWithin, true, 0, u"places", u"strait")), "5, 6, 7");
+  EXPECT_EQ(ids(towns(nullptr, kIntersects, false, 0, u"places", u"strait")), "1, 2, 3, 4, 8, 9");
+  EXPECT_EQ(ids(towns(nullptr, kIntersects, true, 30, u"places", u"isle", u"kilometer")), "8");
+  EXPECT_EQ(ids(towns(nullptr, kWithin, true, 0, u"places", u"ice")), "9");
+  ASSERT_EQ(GX_coordref_set_xy(coordref_, -3e7, -3e7, 1000), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(coordref_, 3857), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE ports (id INTEGER PRIMARY KEY, name varchar(9))"), GXE_SUCCESS);
+  ASSERT_EQ(make_layer(u"ports", GX_POINT_TYPE_MASK | GX_HIGH_PRECISION_MASK, coordref_), 0);
+  for (const char* port : {"POINT (-19900000 0)", "POINT (19900000 0)", "POINT (0 0)"})
+    add_zone("port", port, "ports");
+  EXPECT_EQ(ids(towns(nullptr, kIntersects, true, 0, u"ports", u"strait")), "1, 2");
 }
 
 // Of places around a well, all that are two metres nearer than the limit are found, and none behind

@@ -144,6 +144,32 @@ int32_t take(Session& s, const Side& from, const Side& to, std::string* shape) {
   return GXE_SUCCESS;
 }
 
+bool is_in_degrees(const Side& side, shape::Turn* turn) {
+  OwnCoordref system;
+  return !copy_with_system(*side.layer->info.coordref, &system) &&
+         shape::Earth(*system).is_geographic() && !side.layer->find_turn(turn);
+}
+
+// PostGIS takes each point by itself to the earth, on one side of the 180th meridian or the other.
+std::string unrolled_sql(const Side& side, const std::string& shape) {
+  shape::Turn turn;
+  return is_in_degrees(side, &turn)
+             ? "kob_store.kob_unrolled(" + shape + ", " + digits_of(turn.length) + ")"
+             : shape;
+}
+
+// The same for shapes that reach beyond the end of a plane.
+int32_t take_whole(Session& s, const Side& from, const Side& to, std::string* shape) {
+  if (from.srid == to.srid) return GXE_SUCCESS;
+  shape::Turn turn;
+  if (is_in_degrees(from, &turn))
+    *shape = "kob_store.kob_whole(" + *shape + ", " + digits_of(turn.length) + ", " +
+             digits_of(-turn.length / 2) + ", " + digits_of(turn.length / 2) + ")";
+  const int32_t status = take(s, from, to, shape);
+  if (!status) *shape = unrolled_sql(to, *shape);
+  return status;
+}
+
 std::string columns_sql(Session& s, const Side& side, int32_t count, WChar** names) {
   std::string sql;
   for (int32_t i = 0; i < count; ++i)
@@ -163,9 +189,12 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
   if (!relation) return s.answer(GXE_DBMS_UNSUPPORTED);
   std::string near = source.shape;
   int32_t status = need_shape_functions(s);
-  if (!status && info->src_operation == kBuffer && info->src_parameter1 != 0)
-    status = surround(source, info->src_parameter1, view(info->src_parameter2), &near);
-  if (!status) status = take(s, source, target, &near);
+  if (!status && info->src_operation == kBuffer && info->src_parameter1 != 0) {
+    const std::u16string_view unit = view(info->src_parameter2);
+    status = surround(source, info->src_parameter1, unit, &near);
+    if (!unit.empty()) near = unrolled_sql(source, near);
+  }
+  if (!status) status = take_whole(s, source, target, &near);
   if (status) return s.answer(status);
   if (const std::string turns = range_without_turns(s, *target.layer); !turns.empty())
     near = "\"pg_catalog\".unnest(kob_store.kob_places(" + near + turns + "))";
@@ -203,7 +232,7 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
   }
   std::string near = target.shape;
   int32_t status = need_shape_functions(s);
-  if (!status) status = take(s, target, joined, &near);
+  if (!status) status = take_whole(s, target, joined, &near);
   if (status) return s.answer(status);
   const auto meets = [&](const std::string& shape) {
     return relation + ("(" + shape + ", " + joined.shape + ")");
@@ -216,11 +245,11 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
   }
   // The two may be one table, so the shape has a name of its own.
   const Condition condition(view(info->tgt_where));
-  answer_statement(s, "SELECT " + columns + " FROM " + target.table +
-                          " CROSS JOIN LATERAL (SELECT " + near +
-                          " AS kob_shape) kob_near LEFT JOIN LATERAL (SELECT " + statistics +
-                          " FROM " + joined.table + " WHERE " + is_joined + also(info->join_where) +
-                          ") kob_joined ON true" + condition.where() + condition.tail());
+  answer_statement(
+      s, "SELECT " + columns + " FROM " + target.table + " CROSS JOIN LATERAL (SELECT " + near +
+             " AS kob_shape OFFSET 0) kob_near LEFT JOIN LATERAL (SELECT " + statistics + " FROM " +
+             joined.table + " WHERE " + is_joined + also(info->join_where) +
+             ") kob_joined ON true" + condition.where() + condition.tail());
 }
 
 // The columns keep their types, and what lies beside the shapes comes along.

@@ -13,6 +13,8 @@
 //   kob_meets(shape, other, turn, low, high), kob_relates(..., turn, low, high)
 //                                     the same where the plane goes around the earth
 //   kob_places(shape, turn, low, high)  the shape, with those that have the same places there
+//   kob_whole(shape, turn, low, high)   all of them in one, if it reaches out of that range
+//   kob_unrolled(shape, turn)         of short edges, whose degrees jump where they begin again
 //   kob_anno_text(ewkb, extras)       of a shape without an srid, see shape_extras.h
 //   kob_hash(kob_part(value) || ...)  the numbers that SQLite's server gives for whole numbers and
 //                                     texts. Clients keep them, so they must never become others

@@ -34,6 +34,18 @@ void extent(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_double(context, envelope[sqlite3_value_int(arguments[1]) & 3]);
 }
 
+// kob_reaches(shape, layer, low, high): 1 when it doesn't lie between these along x, nor does a
+// text.
+void reaches(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  double envelope[4];
+  const bool is_between = sqlite3_value_type(arguments[0]) == SQLITE_BLOB &&
+                          read_extent(s, arguments[0], sqlite3_value_int(arguments[1]), envelope) &&
+                          envelope[0] > sqlite3_value_double(arguments[2]) &&
+                          envelope[2] < sqlite3_value_double(arguments[3]);
+  sqlite3_result_int(context, !is_between);
+}
+
 // Streams write no others. What SQL brings must be no shape either that nobody could copy from here
 // into a layer like this.
 bool is_taken(Session& s, sqlite3_value* blob, int32_t id) {
@@ -106,6 +118,7 @@ void add_layer_functions(Session& s) {
   add_bulk_functions(s);
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
   add_function<extent>(s.database.get(), "kob_extent", 3, kFlags, &s);
+  add_function<reaches>(s.database.get(), "kob_reaches", 4, kFlags, &s);
   add_function<indexed>(s.database.get(), "kob_indexed", 3, kFlags, &s);
   add_function<shape_type>(s.database.get(), "kob_shape_type", 1, kFlags);
   add_function<entity_type>(s.database.get(), "kob_entity_type", 1, kFlags);
