@@ -290,6 +290,15 @@ TEST_F(Windows, GoOnBeyondTheEndOfTheirPlane) {
         EXPECT_EQ(find_by_sql(table, shape, "T*F**F***"), within) << place;
         EXPECT_EQ(find_by_sql(table, shape, "FF*FF****"), apart) << place;
       }
+      // An envelope has corners where the shape is not.
+      const GX_POINT corners[] = {{170 * degree, -20 * degree},
+                                  {190 * degree, -20 * degree},
+                                  {190 * degree, 20 * degree},
+                                  {170 * degree, -20 * degree}};
+      ASSERT_EQ(GX_shape_generate_polygon(4, 1, nullptr, corners, nullptr, nullptr, shape), 0);
+      const std::vector<int32_t> near = find(table.c_str(), shape, SM_ENVP);
+      EXPECT_EQ(near, find_by_sql(table, shape, nullptr)) << table;
+      EXPECT_EQ(near[0], 0) << table;
     }
     GX_shape_free(shape);
   }

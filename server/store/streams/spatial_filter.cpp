@@ -156,6 +156,10 @@ int32_t SpatialFilter::go_around() {
   if (!shape::is_within(e, room))
     if (int32_t code = TqShapeClip(shape_.get(), &room, shape_.get()))
       return GXS_map_shape_error_to_kob(code);
+  if (compares_envelopes() && !GX_shape_get_extent(shape_.get(), 0, &e) && e.minx < e.maxx &&
+      e.miny < e.maxy)
+    if (int32_t code = TqShapeGenerateRectangle(&e, shape_.get()))
+      return GXS_map_shape_error_to_kob(code);
   return take_to_earth(*shape_, roomy_ ? *roomy_ : *layer_->info.coordref);
 }
 
