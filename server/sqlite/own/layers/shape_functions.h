@@ -1,9 +1,10 @@
 // SQL functions on the shapes of layers, for the statements that applications write with the pieces
 // of sql_fragments.cpp and analyses.cpp. Views may call them, too.
 //
-//   kob_shape(shape, property, layer)       what GX_SHAPE_ATTRIBUTE_... names; NULL where it has
-//   none kob_meets(shape, other, layer, relation)     1 or 0; the relation is a pattern of nine
-//                                                characters, or the number of an Operation
+//   kob_shape(shape, property, layer)            what GX_SHAPE_ATTRIBUTE_... names, or NULL
+//   kob_meets(shape, other, layer, relation)     1 or 0; the relation is a pattern of nine
+//                                                characters, or the number of an Operation. Where
+//                                                the plane goes around the earth it has no end
 //   kob_taken(shape, layer, to, distance, unit)  in the coordinates of another layer, with a buffer
 //                                                around it when there is a distance
 //   kob_variance(number), kob_deviation(number)  of a sample
