@@ -88,6 +88,7 @@ Wording without_file(const WordedText& text, const std::string& file) {
 }
 
 std::string trigger_of_file(std::string_view sql, const std::string& file) {
+  if (file.empty() || is_same_word(file, "main")) return std::string(sql);
   std::string plain =
       word_definition(sql, [&](const DefinedExpression& e, std::string_view statement) {
         const bool is_statement = e.kind == DefinedExpression::kStatement;

@@ -117,8 +117,8 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
   };
   Wording wording = word_definition(sql, word);
   if (makes_trigger(sql) && !wording.refused)
-    wording.sql = with_given_words(wording.sql.empty() ? sql : wording.sql,
-                                   file.empty() ? std::string(sql) : trigger_of_file(sql, file));
+    wording.sql =
+        with_given_words(wording.sql.empty() ? sql : wording.sql, trigger_of_file(sql, file));
   return wording;
 }
 
