@@ -76,7 +76,7 @@ class Windows : public kob::test::Places {
     return find(table, shape_, method, truth, masks);
   }
   std::vector<int32_t> find(const char* table, GX_SHAPE* window, int32_t method, int32_t truth = 1,
-                            std::vector<int32_t>* masks = nullptr) {
+                            std::vector<int32_t>* masks = nullptr, const char* relation = nullptr) {
     GX_FILTER_A filter{};
     strcpy(filter.table, table);
     strcpy(filter.column, "shape");
@@ -84,6 +84,7 @@ class Windows : public kob::test::Places {
     filter.shape = window;
     filter.method = method;
     filter.truth = truth;
+    filter.cbm_source = const_cast<char*>(relation);
     std::string name = table;
     char* tables[] = {name.data()};
     const char* column = "id";
@@ -300,6 +301,17 @@ TEST_F(Windows, GoOnBeyondTheEndOfTheirPlane) {
       EXPECT_EQ(near, find_by_sql(table, shape, nullptr)) << table;
       EXPECT_EQ(near[0], 0) << table;
     }
+    // A coast that goes nearly around the earth has one end there, and the other north of it.
+    constexpr int32_t kCoast = 99;
+    const GX_POINT coast[] = {{-178 * degree, 0}, {175 * degree, 30 * degree}};
+    ASSERT_EQ(GX_shape_generate_line(2, 1, nullptr, coast, nullptr, nullptr, shape), 0);
+    ASSERT_NO_FATAL_FAILURE(add(table.c_str(), kCoast, shape));
+    ASSERT_NO_FATAL_FAILURE(take(windows[0]));
+    const char* const disjoint = "FF*FF****";
+    const std::vector<int32_t> apart = find(table.c_str(), shape, SM_AI, 0);
+    EXPECT_NE(apart.back(), kCoast) << table;
+    EXPECT_EQ(find(table.c_str(), shape, SM_CBM, 1, nullptr, disjoint), apart) << table;
+    EXPECT_EQ(find_by_sql(table, shape, disjoint), apart) << table;
     GX_shape_free(shape);
   }
 }

@@ -272,11 +272,19 @@ int32_t SpatialFilter::compare_part(const GX_SHAPE& stored, int32_t level, Parts
     } else {
       // Far apart they are at any place.
       if (turns.first > turns.last) turns = {0, 0};
+      // A relation that holds for such shapes holds for others only if it does after each turn.
+      bool holds_apart = false;
+      if (method_ == SM_CBM && turns.first < turns.last) {
+        shape::turn(turns.last + 1, row_.get());
+        if (int32_t status = compare(*row_, &holds_apart, nullptr)) return status;
+        shape::turn(-turns.last - 1, row_.get());
+      }
       shape::turn(turns.first, row_.get());
-      for (int32_t i = turns.first; !holds && i <= turns.last; ++i) {
+      for (int32_t i = turns.first; i <= turns.last; ++i) {
         if (i > turns.first) shape::turn(1, row_.get());
         if (int32_t status = compare(*row_, &holds, parts->wants_mask ? &mask : nullptr))
           return status;
+        if (holds != holds_apart) break;
       }
     }
   }

@@ -285,10 +285,15 @@ void meets(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (!is_pattern && (are_apart || !sqlite3_value_int(arguments[3])))
     return sqlite3_result_int(context, !are_apart);
   if (are_apart) turns = {0, 0};  // as at any other
-  int32_t result = 0;
-  for (int32_t i = turns.first; !result && i <= turns.last; ++i)
-    if (int32_t failed = compare(first, second, i * length, arguments[3], &result))
-      return fail(context, failed);
+  int32_t result = 0, result_apart = 0;
+  // A relation that holds for such shapes holds for others only if it does after each turn.
+  if (turns.first < turns.last)
+    status = compare(first, second, (turns.last + 1) * length, arguments[3], &result_apart);
+  for (int32_t i = turns.first; !status && i <= turns.last; ++i) {
+    status = compare(first, second, i * length, arguments[3], &result);
+    if (result != result_apart) break;
+  }
+  if (status) return fail(context, status);
   sqlite3_result_int(context, result);
 }
 
