@@ -102,8 +102,8 @@ TEST_F(Closing, WaitsForNobodyWhoHoldsTheRows) {
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
   const auto start = std::chrono::steady_clock::now();
   GX_connection_free(other);
-  // Who has to wait does so for 10.
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
+  // A session that doesn't end is left alone after 5.
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
   waiter.join();
 }
 

@@ -326,7 +326,7 @@ TEST_F(Fulltext, ReadsSignsWithoutAnEndInTime) {
   ASSERT_EQ(create(u"maps", {u"doc"}), GXE_SUCCESS);
   for (const std::string sign : {"<", "<!--", "<?", "&", "<![CDATA[", "<a \"", "<!-- <? & <"}) {
     SCOPED_TRACE(sign);
-    const std::string count = std::to_string(1'000'000 / sign.size());
+    const std::string count = std::to_string(2'000'000 / sign.size());
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(run(("INSERT INTO maps VALUES (1, 'first <b>word</b> ' || replace(hex(zeroblob(" +
                    count + ")), '00', '" + sign + "') || ' last')")

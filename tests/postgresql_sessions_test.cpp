@@ -125,7 +125,7 @@ TEST_F(PostgresqlSessions, NothingIsLeftOfAQueryThatNobodyWants) {
   ASSERT_EQ(GX_stream_create(other, &stream), 0);
   ASSERT_EQ(GX_stream_prepare_sql(stream,
                                   "SELECT repeat('x', 1000), CASE WHEN i > 10000 THEN "
-                                  "pg_sleep(1)::text END FROM generate_series(1, 11000) i"),
+                                  "pg_sleep(30)::text END FROM generate_series(1, 11000) i"),
             0);
   ASSERT_EQ(GX_stream_execute(stream), 0);
   ASSERT_EQ(GX_stream_fetch(stream), 0);

@@ -338,7 +338,7 @@ TEST_F(Statements, EndWithTheirConnection) {
   client.join();
   ASSERT_NO_FATAL_FAILURE(SetUp());
   EXPECT_EQ(run("INSERT INTO t VALUES (1)"), 0);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
 #include <csignal>
 #include <functional>
 #include <random>
@@ -903,11 +904,18 @@ class Editors : public States {
  protected:
   static constexpr int kEditors = 4, kEdits = 12, kRows = 8;
 
-  // Who is told to wait tries again: on a busy machine others take long.
+  // Who has waited in vain tries again, since others take long on a busy machine. But nobody is
+  // refused at once.
   static int32_t patiently(const std::function<int32_t()>& work) {
-    int32_t status = work();
-    for (int i = 0; i < 20 && status == GXE_LOCK_CONFLICT; ++i) status = work();
-    return status;
+    using std::chrono::steady_clock;
+    constexpr int kMost = 20;
+    constexpr std::chrono::seconds kLong(5);  // of the 10 for which all wait
+    for (int i = 0;; ++i) {
+      const auto begin = steady_clock::now();
+      const int32_t status = work();
+      if (status != GXE_LOCK_CONFLICT || i == kMost || steady_clock::now() - begin < kLong)
+        return status;
+    }
   }
 
   // One more for a row, from the state where DEFAULT is to wherever it has gone meanwhile. False
