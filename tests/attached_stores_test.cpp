@@ -161,6 +161,15 @@ TEST_F(AttachedStores, KeepTheirShapesApart) {
     EXPECT_EQ(run(session, sql), c.is_refused ? GXE_DBMS_ERROR : GXE_SUCCESS) << sql;
     GX_connection_free(session);
   }
+  // What a trigger writes lies in its own file, whatever the store calls so.
+  make_layer_at(path_, "copies", kMetres);
+  make_layer_at(beside, "copies", kMetres);
+  ASSERT_EQ(run(("ATTACH '" + beside + "' AS land").c_str()), GXE_SUCCESS);
+  for (const auto& [from, is_refused] : {std::pair{"utm", true}, {"degrees", false}}) {
+    const std::string sql = "CREATE TRIGGER land.copy AFTER INSERT ON " + std::string(from) +
+                            " BEGIN INSERT INTO copies (shape) VALUES (new.shape); END";
+    EXPECT_EQ(run(sql.c_str()), is_refused ? GXE_DBMS_ERROR : GXE_SUCCESS) << sql;
+  }
 }
 
 }  // namespace

@@ -61,6 +61,14 @@ std::string with_file(Session& s, const WordedText& text, const std::string& fil
   return edits.changed_text();
 }
 
+std::string rows_with_file(Session& s, const std::string& rows, const std::string& file) {
+  constexpr std::string_view kBefore = "SELECT * FROM ";
+  const std::string sql = std::string(kBefore) + rows;
+  WordedText text(sql);
+  text.take(with_file(s, text, file));
+  return std::string(text.sql().substr(kBefore.size()));
+}
+
 Wording without_file(const WordedText& text, const std::string& file) {
   Wording wording;
   if (file.empty()) return wording;

@@ -26,6 +26,8 @@ std::string file_of_definition(std::string_view sql);
 
 // Empty where each name means the same without it.
 std::string with_file(Session& s, const WordedText& text, const std::string& file);
+// The same for what stands behind FROM.
+std::string rows_with_file(Session& s, const std::string& rows, const std::string& file);
 Wording without_file(const WordedText& text, const std::string& file);
 // A trigger as somebody writes it who has opened the file by itself.
 std::string trigger_of_file(std::string_view sql, const std::string& file);

@@ -6,8 +6,10 @@
 
 #include "own/layers/temporary_layers.h"
 #include "own/sql/expression_types.h"
+#include "own/sql/own_file.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_tree.h"
+#include "own/sql/worded_text.h"
 #include "server/store/layers/layers.h"
 
 namespace kob::store {
@@ -151,9 +153,14 @@ LayerPtr MovedShapes::layer_of_value(const SqlExpression& e) {
 Failure refuse_moved_shapes(Session& s, const Prepared& statement) {
   if (statement.changes_everything) {
     const std::string_view sql = statement.sqlites_sql();
-    for (const DefinedExpression& e : defined_expressions(sql))
-      if (e.kind == DefinedExpression::kStatement)
-        if (Failure refused = MovedShapes(s, e.text, e.rows).find()) return refused;
+    const std::string file = file_of_definition(sql);
+    for (const DefinedExpression& e : defined_expressions(sql)) {
+      if (e.kind != DefinedExpression::kStatement) continue;
+      const std::string rows = rows_with_file(s, e.rows, file);
+      WordedText text(e.text, rows);
+      text.take(with_file(s, text, file));
+      if (Failure refused = MovedShapes(s, text.sql(), rows).find()) return refused;
+    }
     // SQLite itself looks at the tables of a view only when it is read.
     const SqlStatement made(sql);
     if (!made.is_whole() || !made.makes_view()) return {};

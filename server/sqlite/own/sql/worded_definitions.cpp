@@ -78,12 +78,7 @@ Wording word_expression(Session& s, const DefinedExpression& e, std::string_view
 
 Wording word_in_file(Session& s, DefinedExpression e, std::string_view statement,
                      const std::vector<FoundTable>& tables, const std::string& file) {
-  constexpr std::string_view kRows = "SELECT * FROM ";
-  const std::string rows = std::string(kRows) + e.rows;
-  WordedText around(rows);
-  around.take(with_file(s, around, file));
-  e.rows = around.sql().substr(kRows.size());
-
+  e.rows = rows_with_file(s, e.rows, file);
   const bool is_statement = e.kind == DefinedExpression::kStatement;
   WordedText text(statement, is_statement ? std::string_view(e.rows) : "");
   text.take(with_file(s, text, file));
