@@ -180,4 +180,14 @@ TEST_F(TriggersInSql, StayAsTheyAreWithoutTheirTable) {
   EXPECT_EQ(rows("seen = '2021-05-06 07:08:09'"), 1);
 }
 
+// What a session has for itself is gone when it ends.
+TEST_F(TriggersInSql, MeanTheTablesOfTheStore) {
+  KOB_ONLY_SQLITE("PostgreSQL looks for the table when the trigger runs");
+  ASSERT_EQ(run("CREATE TABLE log (id integer, day varchar(30))"), 0);
+  ASSERT_EQ(run("CREATE TEMP TABLE log (id integer, day timestamp)"), 0);
+  ASSERT_EQ(with_trigger("INSERT INTO log VALUES (new.id, new.seen)"), 0);
+  ASSERT_EQ(run("INSERT INTO visits (id, seen) VALUES (1, '2021-02-03')"), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM main.log WHERE day = '2021-02-03 00:00:00'"), 1);
+}
+
 }  // namespace

@@ -47,6 +47,21 @@ std::string file_of_definition(std::string_view sql) {
   return is_same_word(file, "temp") ? "" : file;
 }
 
+std::string file_of_statements(Session& s, std::string_view sql) {
+  std::string file = file_of_definition(sql);
+  Tokens token(sql);
+  token.next();
+  if (!file.empty() || !token.is("TRIGGER")) return file;
+  token.next();
+  skip_words(&token, {"IF", "NOT", "EXISTS"});
+  token.next();
+  if (*token == ".") return {};  // "temp.follow"
+  while (token && !token.is("ON")) token.next();
+  token.next();
+  const AsItStands questions(s);
+  return schema_of(s, unquoted(*token)) == "main" ? "main" : "";
+}
+
 std::string with_file(Session& s, const WordedText& text, const std::string& file) {
   if (file.empty()) return {};
   const AsItStands questions(s);

@@ -23,6 +23,8 @@ class WordedText;
 // "shop", in which a definition of these kinds lies. Empty where it has no need of it: what belongs
 // to the session sees all files, and a trigger or an index without a file lies beside its table.
 std::string file_of_definition(std::string_view sql);
+// Also for a trigger without a file, whose statements may name other tables than its own.
+std::string file_of_statements(Session& s, std::string_view sql);
 
 // Empty where each name means the same without it.
 std::string with_file(Session& s, const WordedText& text, const std::string& file);

@@ -153,7 +153,7 @@ LayerPtr MovedShapes::layer_of_value(const SqlExpression& e) {
 Failure refuse_moved_shapes(Session& s, const Prepared& statement) {
   if (statement.changes_everything) {
     const std::string_view sql = statement.sqlites_sql();
-    const std::string file = file_of_definition(sql);
+    const std::string file = file_of_statements(s, sql);
     for (const DefinedExpression& e : defined_expressions(sql)) {
       if (e.kind != DefinedExpression::kStatement) continue;
       const std::string rows = rows_with_file(s, e.rows, file);

@@ -101,7 +101,7 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
       refusal.refused = {kWrongSql, from_utf8(why)};
   // The server puts triggers back in the words that they have.
   if (refusal.refused || (!s.preparing.is_clients && makes_trigger(sql))) return refusal;
-  const std::string file = file_of_definition(sql);
+  const std::string file = file_of_statements(s, sql);
   std::optional<std::vector<FoundTable>> tables;  // looked for when there is an expression
   const auto word = [&](const DefinedExpression& e, std::string_view statement) {
     if (e.kind == DefinedExpression::kKey) return word_key(s, e, file);
