@@ -117,51 +117,62 @@ END $kob$;
 //
 // PostgreSQL puts the bodies in place of the calls, as long as they are so plain. Then it works out
 // all that only the window tells, and finds the rows by the index.
+//
+// Where others may create functions beside those of PostGIS, one of theirs may fit better: so each
+// argument has the very type that PostGIS and PostgreSQL have theirs for. kob_height() is made anew
+// for that.
 constexpr char kTurnFunctions[] = R"(
 DO $kob$ DECLARE path CONSTANT text := pg_catalog.current_setting('search_path'); BEGIN
 PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I', nspname::text), true)
   FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON n.oid = extnamespace
   WHERE extname = 'postgis';
 IF FOUND AND to_regproc('kob_store.kob_meets') IS NULL THEN
+CREATE OR REPLACE FUNCTION kob_store.kob_height(shape geometry, is_least boolean)
+  RETURNS double precision LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  CASE WHEN ST_Zmflag(shape) >= 2 THEN
+    CASE WHEN is_least THEN ST_ZMin(shape::box3d) ELSE ST_ZMax(shape::box3d) END END;
 CREATE FUNCTION kob_store.kob_turned(shape geometry, turn double precision,
   middle double precision) RETURNS geometry[] LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
-  (SELECT CASE WHEN ST_XMax(g) - ST_XMin(g) < turn * 0.999999
-      THEN ARRAY[g, ST_Translate(g, turn, 0), ST_Translate(g, -turn, 0)]
+  (SELECT CASE WHEN ST_XMax(g::box3d) - ST_XMin(g::box3d) < turn * '0.999999'
+      THEN ARRAY[g, ST_Translate(g, turn, 0::float8), ST_Translate(g, -turn, 0::float8)]
     -- It has no sides. A hair less leaves no gap where numbers were rounded.
-    ELSE (SELECT ARRAY[ST_Union(ARRAY[g, ST_Translate(g, way, 0), ST_Translate(g, -way, 0)])]
-      FROM (SELECT least(turn, ST_XMax(g) - ST_XMin(g)) * (1 - 1e-12) AS way) kob_way) END
-  FROM (SELECT ST_Translate(shape, -turn *
-    round(((ST_XMin(shape) + ST_XMax(shape)) / 2 - middle) / turn), 0) AS g OFFSET 0) kob_in_plane);
+    ELSE (SELECT ARRAY[ST_Union(ARRAY[g, ST_Translate(g, way, 0::float8),
+        ST_Translate(g, -way, 0::float8)])]
+      FROM (SELECT least(turn, ST_XMax(g::box3d) - ST_XMin(g::box3d)) * '0.999999999999' AS way)
+        kob_way) END
+  FROM (SELECT ST_Translate(shape, -turn * round(((ST_XMin(shape::box3d) + ST_XMax(shape::box3d)) /
+    '2' - middle) / turn), 0::float8) AS g OFFSET 0) kob_in_plane);
 CREATE FUNCTION kob_store.kob_places(shape geometry, turn double precision, low double precision,
   high double precision) RETURNS geometry[] LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
-  CASE WHEN ST_XMin(shape) <= low OR ST_XMax(shape) >= high
-    THEN kob_store.kob_turned(shape, turn, (low + high) / 2) ELSE ARRAY[shape] END;
+  CASE WHEN ST_XMin(shape::box3d) <= low OR ST_XMax(shape::box3d) >= high
+    THEN kob_store.kob_turned(shape, turn, (low + high) / '2') ELSE ARRAY[shape] END;
 CREATE FUNCTION kob_store.kob_whole(shape geometry, turn double precision, low double precision,
   high double precision) RETURNS geometry LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
-  CASE WHEN ST_XMin(shape) < low OR ST_XMax(shape) > high
-    THEN ST_Union(kob_store.kob_turned(shape, turn, (low + high) / 2)) ELSE shape END;
+  CASE WHEN ST_XMin(shape::box3d) < low OR ST_XMax(shape::box3d) > high
+    THEN ST_Union(kob_store.kob_turned(shape, turn, (low + high) / '2')) ELSE shape END;
 -- A line that doesn't come back to where it began has been around a pole, which it gets then.
 CREATE FUNCTION kob_store.kob_unrolled_line(line geometry, turn double precision) RETURNS geometry
   LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   (SELECT CASE WHEN ST_IsClosed(line) AND abs(ST_X(ST_EndPoint(g)) - ST_X(ST_StartPoint(g))) >
-      turn / 2 THEN ST_MakeLine(ARRAY[g,
+      turn / '2' THEN ST_MakeLine(ARRAY[g,
         ST_SetSRID(ST_Point(ST_X(ST_EndPoint(g)), pole), ST_SRID(line)),
         ST_SetSRID(ST_Point(ST_X(ST_StartPoint(g)), pole), ST_SRID(line)), ST_StartPoint(g)])
     ELSE g END
   FROM (SELECT ST_SetSRID(ST_MakeLine(ST_Point(x, y) ORDER BY i), ST_SRID(line)) AS g,
-      sign(avg(y)) * turn / 4 AS pole
+      sign(avg(y)) * turn / '4' AS pole
     FROM (SELECT i, x - turn * sum(turns) OVER (ORDER BY i) AS x, y
       FROM (SELECT path[1] AS i, ST_X(geom) AS x, ST_Y(geom) AS y,
-          round((ST_X(geom) - lag(ST_X(geom), 1, ST_X(geom)) OVER (ORDER BY path[1])) / turn)
-            AS turns
+          round((ST_X(geom) - pg_catalog.lag(ST_X(geom), 1, ST_X(geom)) OVER (ORDER BY path[1])) /
+            turn) AS turns
         FROM ST_DumpPoints(line)) given) places) unrolled);
 CREATE FUNCTION kob_store.kob_unrolled(shape geometry, turn double precision) RETURNS geometry
   LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
-  CASE WHEN ST_XMax(shape) - ST_XMin(shape) > turn / 2 AND ST_Dimension(shape) > 0 THEN
-    (SELECT ST_Union(CASE ST_Dimension(geom) WHEN 0 THEN geom
+  CASE WHEN ST_XMax(shape::box3d) - ST_XMin(shape::box3d) > turn / '2' AND ST_Dimension(shape) > 0
+    THEN (SELECT ST_Union(CASE ST_Dimension(geom) WHEN 0 THEN geom
         WHEN 1 THEN kob_store.kob_unrolled_line(geom, turn) ELSE
-        (SELECT coalesce(ST_Difference(area, ST_Union(ARRAY[holes, ST_Translate(holes, turn, 0),
-            ST_Translate(holes, -turn, 0)])), area)
+        (SELECT coalesce(ST_Difference(area, ST_Union(ARRAY[holes,
+            ST_Translate(holes, turn, 0::float8), ST_Translate(holes, -turn, 0::float8)]),
+            (-1)::float8), area)
           FROM (SELECT ST_Union(g) FILTER (WHERE i = 0) AS area,
               ST_Union(g) FILTER (WHERE i > 0) AS holes
             FROM (SELECT r.path[1] AS i, ST_MakePolygon(kob_store.kob_unrolled_line(
@@ -188,14 +199,14 @@ CREATE FUNCTION kob_store.kob_relates_to_any(shape geometry, others geometry[], 
 CREATE FUNCTION kob_store.kob_meets(shape geometry, other geometry, turn double precision,
   low double precision, high double precision) RETURNS boolean
   LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
-  CASE WHEN ST_XMin(other) <= low OR ST_XMax(other) >= high
-    THEN kob_store.kob_meets_any(shape, kob_store.kob_turned(other, turn, (low + high) / 2))
+  CASE WHEN ST_XMin(other::box3d) <= low OR ST_XMax(other::box3d) >= high
+    THEN kob_store.kob_meets_any(shape, kob_store.kob_turned(other, turn, (low + high) / '2'))
     ELSE shape && other AND ST_Intersects(ST_Envelope(shape), ST_Envelope(other)) END;
 CREATE FUNCTION kob_store.kob_relates(shape geometry, other geometry, pattern text,
   turn double precision, low double precision, high double precision) RETURNS boolean
   LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
-  CASE WHEN ST_XMin(other) <= low OR ST_XMax(other) >= high
-    THEN kob_store.kob_relates_to_any(shape, kob_store.kob_turned(other, turn, (low + high) / 2),
+  CASE WHEN ST_XMin(other::box3d) <= low OR ST_XMax(other::box3d) >= high
+    THEN kob_store.kob_relates_to_any(shape, kob_store.kob_turned(other, turn, (low + high) / '2'),
       pattern)
     ELSE kob_store.kob_relates(shape, other, pattern) END;
 END IF;
