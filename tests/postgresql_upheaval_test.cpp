@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <functional>
+#include <future>
 #include <string>
 #include <vector>
 
@@ -104,15 +105,14 @@ TEST_F(PostgresqlUpheaval, HoldsUpACommandOnce) {
 }
 
 // Several have changed rows of the table, and one of them is in the way. What was done before in
-// the transaction stays, and nothing of what failed.
+// the transaction stays, and nothing of what failed. All wait at once: it takes its time.
 TEST_F(PostgresqlUpheaval, TellsWhoHasARow) {
   store_.psql(
       "ALTER TABLE towns ADD UNIQUE (number); CREATE TABLE mayors (name text, town integer "
-      "REFERENCES towns (number))");
+      "REFERENCES towns (number)); INSERT INTO towns (number) VALUES (3), (4)");
   GX_CONNECTION* const innocent = new_connection();
   ASSERT_EQ(GX_connection_start_transaction(innocent), GXE_SUCCESS);
   ASSERT_EQ(run(innocent, "UPDATE towns SET name = 'Thoune' WHERE number = 2"), GXE_SUCCESS);
-  ASSERT_EQ(run("SET lock_timeout = 100"), GXE_SUCCESS);
   const auto process = [](GX_CONNECTION* session) {
     return "(process " + std::to_string(GX_connection_get_session_id(session)) + ")";
   };
@@ -120,33 +120,44 @@ TEST_F(PostgresqlUpheaval, TellsWhoHasARow) {
     const char *hers, *mine, *what;
   } cases[] = {{"UPDATE towns SET name = 'Berne' WHERE number = 1",
                 "DELETE FROM towns WHERE number = 1", "a row of public.towns is"},
-               {"DELETE FROM towns WHERE number = 1", "INSERT INTO mayors VALUES ('Anna', 1)",
+               {"DELETE FROM towns WHERE number = 3", "INSERT INTO mayors VALUES ('Anna', 3)",
                 "a row of public.towns is"},
-               {"INSERT INTO mayors VALUES ('Anna', 1)",
-                "UPDATE towns SET number = 4 WHERE number = 1", "a row of public.towns is"},
-               {"INSERT INTO towns (number) VALUES (3)", "INSERT INTO towns (number) VALUES (3)",
+               {"INSERT INTO mayors VALUES ('Anna', 4)",
+                "UPDATE towns SET number = 6 WHERE number = 4", "a row of public.towns is"},
+               {"INSERT INTO towns (number) VALUES (5)", "INSERT INTO towns (number) VALUES (5)",
                 "what this needs is"}};
-  for (const bool in_transaction : {false, true}) {
-    if (in_transaction) {
-      ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
-      ASSERT_EQ(run("INSERT INTO towns (number) VALUES (5)"), GXE_SUCCESS);
+  begin("SELECT 1");
+  for (const auto& one : cases) ASSERT_EQ(run(administrator_, one.hers), GXE_SUCCESS);
+  const auto wait = [&](const auto& one, int number) {
+    GX_CONNECTION* const session = new_connection();
+    GX_STREAM* stream = nullptr;
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_stream_create(session, &stream), GXE_SUCCESS);
+    if (number) {
+      EXPECT_EQ(GX_connection_start_transaction(session), GXE_SUCCESS);
+      EXPECT_EQ(run(session, "INSERT INTO towns (number) VALUES (" + std::to_string(number) + ")"),
+                GXE_SUCCESS);
     }
-    for (const auto& [hers, mine, what] : cases) {
-      SCOPED_TRACE(mine);
-      begin(hers);
-      ASSERT_EQ(GX_stream_prepare_sql(stream_, mine), GXE_SUCCESS);
-      EXPECT_EQ(GX_stream_execute(stream_), GXE_LOCK_CONFLICT);
-      EXPECT_THAT(why(), testing::HasSubstr(what));
-      EXPECT_THAT(why(), testing::HasSubstr(process(administrator_)));
-      EXPECT_THAT(why(), testing::Not(testing::HasSubstr(process(innocent))));
-      GX_stream_close(stream_, 1);
-      GX_connection_rollback_transaction(administrator_);
-    }
+    EXPECT_EQ(GX_stream_prepare_sql(stream, one.mine), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream), GXE_LOCK_CONFLICT) << one.mine;
+    GX_stream_get_ext_error(stream, &error);
+    const std::string why = error.err_msg1;
+    EXPECT_THAT(why, testing::HasSubstr(one.what)) << one.mine;
+    EXPECT_THAT(why, testing::HasSubstr(process(administrator_))) << one.mine;
+    EXPECT_THAT(why, testing::Not(testing::HasSubstr(process(innocent)))) << one.mine;
+    GX_stream_free(stream);
+    if (number) EXPECT_EQ(GX_connection_commit_transaction(session), GXE_SUCCESS);
+    GX_connection_free(session);
+  };
+  {
+    std::vector<std::future<void>> waiting;
+    for (int i = 0; const auto& one : cases)
+      waiting.push_back(std::async(std::launch::async, wait, one, ++i % 2 ? 10 + i : 0));
   }
-  EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  GX_connection_rollback_transaction(administrator_);
   GX_connection_free(innocent);
   EXPECT_EQ(store_.psql("SELECT string_agg(number::text, ' ' ORDER BY number) FROM towns"),
-            "1 2 5");
+            "1 2 3 4 11 13");
 }
 
 // Who rests while his session is ended learns why, and that his next row was not stored.

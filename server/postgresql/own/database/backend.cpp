@@ -207,7 +207,7 @@ bool Backend::may_begin(Act act, bool only_reads) {
   make_room();
   failure_ = {};
   act_ = act;
-  is_reading_ = only_reads;
+  may_wait_ = !only_reads;
   holder_.clear();
   num_ahead_ = 0;
   num_reads_left_ = -1;
@@ -312,8 +312,8 @@ void Backend::stop() {
 }
 
 void Backend::wait() {
-  constexpr int kLong = 9000;  // of the ten seconds that somebody waits for a lock
-  int waited = 0;
+  constexpr std::chrono::seconds kLong(8);  // of the ten that somebody waits for a lock
+  Clock::time_point waits_from = Clock::time_point::max();
   while (PQisBusy(connection_)) {
     // Behind a row there mostly are others already, and to ask whether takes as long as to take
     // them.
@@ -323,7 +323,12 @@ void Backend::wait() {
     const bool has_news = poll(&socket, 1, is_wanted ? kOften : 1) != 0;
     if (!has_news && (is_wanted ? is_hurried_ || !has_client() : Clock::now() > unwanted_from_))
       stop();
-    if (!has_news && !is_reading_ && (waited += kOften) == kLong) holder_ = find_holder();
+    if (!has_news && may_wait_) {
+      const Clock::time_point now = Clock::now();
+      waits_from = std::min(waits_from, now);
+      may_wait_ = now - waits_from < kLong;
+      if (!may_wait_) holder_ = find_holder();
+    }
     // An end that libpq had no memory for would never come: only its message tells of that. Between
     // the statements of one text it is that of the failure before.
     if (!has_news && PQpipelineStatus(connection_) != PQ_PIPELINE_OFF &&
@@ -434,13 +439,21 @@ static std::string holder_sql(const std::string& session) {
 }
 
 // Many may have changed rows of a table, and PostgreSQL tells for whom of them somebody waits only
-// while he does. So a connection that is made for this looks shortly before his time is over.
+// while he does. So a connection that is made for this looks shortly before his time is over. A
+// pool that has none left would let it wait until somebody else goes, and him with it.
 std::string Backend::find_holder() const {
   Backend witness;
-  if (witness.open(parameters(), this)) return {};
-  const std::string session = std::to_string(PQbackendPID(connection_));
-  const Answer found(PQexec(witness.connection_, holder_sql(session).c_str()));
-  return PQntuples(found.get()) == 1 ? value_in(found.get(), 0) : "";
+  witness.has_client = has_client;
+  Parameters hasty = parameters();
+  hasty.emplace_back("connect_timeout", "2");
+  std::vector<Answer> answers;
+  const auto ask = [&] {
+    const bool is_told =
+        witness.run_together(holder_sql(std::to_string(PQbackendPID(connection_))), &answers);
+    return is_told ? Failure() : witness.failure();
+  };
+  if (witness.open(hasty, this, ask)) return {};
+  return PQntuples(answers.back().get()) == 1 ? value_in(answers.back().get(), 0) : "";
 }
 
 void Backend::tell_who_locks() {

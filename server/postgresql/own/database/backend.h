@@ -276,7 +276,7 @@ class Backend {
   std::string role_;  // the statement that takes it
   Tenant* tenant_ = nullptr;
   Act act_ = Act::kWork;                     // of the trip under way
-  bool is_reading_ = false;                  // ... and no more
+  bool may_wait_ = false;                    // for a lock, whose holder wasn't asked for yet
   std::string holder_;                       // who keeps it waiting
   int num_ahead_ = 0;                        // statements that travel in front of it
   int premises_from_ = 0, premises_to_ = 0;  // ... among them
