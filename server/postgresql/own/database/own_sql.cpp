@@ -147,7 +147,10 @@ constexpr std::string_view kNotRemembered[] = {
 };
 static_assert(std::ranges::is_sorted(kNotRemembered));
 
-constexpr std::string_view kPostgis = "kob_gis";
+// A client's column may be called so, and has no dot behind it.
+bool is_postgis(std::string_view word, std::string_view behind) {
+  return word == "kob_gis" && behind.starts_with('.');
+}
 
 bool is_any(const Tokens& token, std::initializer_list<std::string_view> words) {
   return std::ranges::any_of(words, [&](std::string_view word) { return token.is(word); });
@@ -298,7 +301,7 @@ class Translation {
       take_marker(begin, end);
     else if (!is_part_ && std::ranges::binary_search(kOwnNames, word))
       take_own_name(word, begin);
-    else if (word == kPostgis)
+    else if (is_postgis(word, text_.substr(end)))
       replace(begin, end, postgis_);
     else if (words_.asks_catalogue && is_asking_call(word))
       replace(begin, begin, "pg_catalog.");
@@ -379,7 +382,7 @@ std::string with_postgis(std::string_view text, std::string_view postgis) {
   std::string sql;
   size_t copied = 0;
   for (Tokens token(text); token; token.next()) {
-    if (*token != kPostgis) continue;
+    if (!is_postgis(*token, text.substr(token.end()))) continue;
     sql.append(text.substr(copied, token.begin() - copied)).append(postgis);
     copied = token.end();
   }
