@@ -24,6 +24,15 @@ class PostgresqlImages : public kob::test::RasterTable {
     ASSERT_EQ(write(Source(first_)), GXE_SUCCESS) << why_;
   }
   bool is_there(int64_t id, const Picture& picture) { return read(id).differences(picture) == 0; }
+  // As a program does that comes by.
+  int32_t num_columns() {
+    const Another session(*this);
+    GX_RASCOLINFO** columns = nullptr;
+    int32_t count = -1;
+    EXPECT_EQ(GX_rastercolumn_get_info_list(handle_, &columns, &count), GXE_SUCCESS);
+    GX_rastercolumn_free_info_list(count, columns);
+    return count;
+  }
 
   // A user with these rights on the table.
   std::string new_user(const std::string& name, const std::string& rights) {
@@ -422,15 +431,14 @@ TEST_F(PostgresqlImages, GoWithTablesThatSqlDrops) {
   EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_store.kob_rasters"), "0");
 }
 
-// Another program's change counts once somebody of ours comes by.
+// What another program has dropped it may need still. The owner of the store frees its room.
 TEST_F(PostgresqlImages, GoWithWhateverTakesTheirTableOrColumn) {
-  const auto entries = [&] {
+  const auto images = [&] {
     return store_.psql(
-        "SELECT (SELECT count(*) FROM kob_store.kob_raster_columns), (SELECT count(*) FROM "
-        "kob_store.kob_rasters), (SELECT count(*) FROM kob_store.kob_raster_bands), (SELECT "
-        "count(*) FROM kob_store.kob_raster_tiles)");
+        "SELECT (SELECT count(*) FROM kob_store.kob_rasters), (SELECT count(*) FROM "
+        "kob_store.kob_raster_bands), (SELECT count(*) FROM kob_store.kob_raster_tiles)");
   };
-  const std::string before = entries(), drop_column = "ALTER TABLE a.pages DROP COLUMN image ";
+  const std::string before = images(), drop_column = "ALTER TABLE a.pages DROP COLUMN image ";
   struct Case {
     std::string change;
     bool is_ours;
@@ -443,21 +451,74 @@ TEST_F(PostgresqlImages, GoWithWhateverTakesTheirTableOrColumn) {
     store_.psql("DROP SCHEMA IF EXISTS a CASCADE; CREATE SCHEMA a; CREATE TABLE a.pages (n int)");
     ASSERT_EQ(make_images("a.pages"), GXE_SUCCESS);
     ASSERT_EQ(run("INSERT INTO a.pages (image) SELECT image FROM photos"), GXE_SUCCESS);
-    ASSERT_NE(entries(), before);
+    const std::string with_pages = images();
+    ASSERT_NE(with_pages, before);
     if (is_ours) {
       EXPECT_EQ(run(change.c_str()), GXE_SUCCESS);
     } else {
       store_.psql(change);
-      const Another session(*this);
-      GX_RASCOLINFO** columns = nullptr;
-      int32_t count = 0;
-      EXPECT_EQ(GX_rastercolumn_get_info_list(handle_, &columns, &count), GXE_SUCCESS);
-      EXPECT_EQ(count, 1);
-      GX_rastercolumn_free_info_list(count, columns);
+      // A client's own work on the table takes nothing of that along.
+      if (change.starts_with("ALTER")) EXPECT_EQ(run("ALTER TABLE a.pages DROP n"), GXE_SUCCESS);
+      EXPECT_EQ(num_columns(), 1);
+      EXPECT_EQ(images(), with_pages);
+      store_.psql("DELETE FROM kob_store.kob_lost_images WHERE table_name = 'a.pages'");
     }
-    EXPECT_EQ(entries(), before);
+    EXPECT_EQ(images(), before);
   }
   EXPECT_TRUE(is_there(1, first_));
+}
+
+// A common way to change a table: its rows keep the numbers of their images.
+TEST_F(PostgresqlImages, ComeBackToATableThatWasMadeAnew) {
+  const std::string user = new_user("owner", "");
+  store_.psql(
+      "CREATE TABLE anew AS SELECT * FROM photos; DROP TABLE photos; ALTER TABLE anew "
+      "RENAME TO photos; ALTER TABLE photos RENAME image TO former; ALTER TABLE photos "
+      "OWNER TO " +
+      user);
+  EXPECT_EQ(num_columns(), 0);
+  ASSERT_EQ(make_images("photos"), GXE_SUCCESS);
+  const std::string as_user = "\\set ON_ERROR_STOP 0\nSET SESSION AUTHORIZATION " + user +
+                              "; UPDATE photos SET image = former";
+  // By the numbers alone nobody gets them.
+  EXPECT_THAT(store_.psql(as_user), testing::HasSubstr("which this user may not read"));
+  store_.psql(
+      "WITH images AS (UPDATE kob_store.kob_rasters SET column_id = 2 WHERE column_id = 1) "
+      "UPDATE kob_store.kob_raster_bands SET column_id = 2 WHERE column_id = 1");
+  EXPECT_EQ(store_.psql(as_user), "");
+  EXPECT_TRUE(is_there(1, first_));
+  EXPECT_EQ(count("kob_rasters"), 1);
+}
+
+// While a column has their numbers somebody may need them, and where nobody can look, too. The
+// owner of the store looks when he connects.
+TEST_F(PostgresqlImages, OfADroppedTableGoWhenNobodyNeedsThem) {
+  const std::string user = new_user("stranger", "");
+  // Hardly anything else has such a number.
+  store_.psql("SELECT setval('kob_store.kob_rasters_raster_id_seq', 987654321)");
+  ASSERT_EQ(write(Source(second_)), GXE_SUCCESS) << why_;
+  ASSERT_EQ(run("DELETE FROM photos WHERE id = 1"), GXE_SUCCESS);
+  store_.psql(
+      "CREATE TABLE copy AS SELECT image::bigint AS \"100%s\" FROM photos; DROP TABLE photos");
+  EXPECT_EQ(num_columns(), 0);
+  const auto num_after = [&](int days) {
+    const std::string ago = " - interval '" + std::to_string(days) + " days'";
+    store_.psql("UPDATE kob_store.kob_lost_images SET since = since" + ago + ", asked = asked" +
+                ago);
+    const Another session(*this);
+    return count("kob_rasters");
+  };
+  EXPECT_EQ(num_after(40), 1);
+  store_.psql("DROP TABLE copy; CREATE SCHEMA s AUTHORIZATION " + user +
+              "; SET SESSION AUTHORIZATION " + user +
+              "; CREATE FUNCTION s.f(integer) RETURNS boolean IMMUTABLE LANGUAGE plpgsql AS "
+              "'BEGIN RETURN true; END'; CREATE TABLE s.own (n integer CHECK (s.f(n)))");
+  EXPECT_EQ(num_after(40), 1);
+  store_.psql("DROP TABLE s.own");
+  EXPECT_EQ(num_after(9), 1);  // nobody has looked
+  EXPECT_EQ(num_after(9), 0);
+  EXPECT_EQ(count("kob_raster_tiles"), 0);
+  store_.psql("DROP OWNED BY " + user + " CASCADE");
 }
 
 TEST_F(PostgresqlImages, OfADroppedTableAreNobodys) {

@@ -282,24 +282,6 @@ std::string raster_tables_sql() {
          guards_sql() + kOwnTriggers + kFunctions + kFollowRow + copied_images_sql() + kFirstIds;
 }
 
-// Once that has gone nobody has a right to them, and so nobody could delete them.
-std::string ended_columns_sql() {
-  return R"(
-CREATE OR REPLACE FUNCTION kob_store.kob_end_raster_column() RETURNS trigger LANGUAGE plpgsql
-SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF TG_RELID <> 'kob_store.kob_raster_columns'::regclass THEN
-    RAISE insufficient_privilege USING MESSAGE = 'this is a trigger of the store';
-  END IF;
-  DELETE FROM kob_store.kob_rasters WHERE column_id = OLD.column_id;
-  DELETE FROM kob_store.kob_raster_bands WHERE column_id = OLD.column_id;
-  RETURN NULL;
-END $$;
-CREATE OR REPLACE TRIGGER kob_column_gone AFTER DELETE ON kob_store.kob_raster_columns
-  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_end_raster_column();
-)";
-}
-
 int32_t make_raster_tables(Session& s) {
   return check_store(s);
 }

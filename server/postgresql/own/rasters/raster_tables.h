@@ -15,8 +15,6 @@ std::string raster_tables_sql();
 std::string copied_images_sql();
 // The function by which a copy gets its pixels.
 std::string copy_raster_sql();
-// Images go with the entry of their column.
-std::string ended_columns_sql();
 
 // Has the row of a column of rasters in `kob_raster_columns` as `c`: how its column is called now.
 inline constexpr char kPresentRasterColumn[] =

@@ -1,6 +1,7 @@
 #include "own/session/catch_up.h"
 
 #include "own/database/table_path.h"
+#include "own/rasters/lost_images.h"
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
 #include "own/tables/privileges.h"
@@ -25,13 +26,15 @@ constexpr char kIsThereWork[] =
     "(SELECT 1 FROM kob_registry JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE reg_id = "
     "substring(proname FROM '[0-9]+$')::bigint) END)";
 
-// Entries of roles that have gone, which the owner of the store inherits?
+// For the owner of the store: entries of roles that have gone, which he inherits? And images that
+// nobody may need?
 constexpr char kHasOrphans[] =
     ", EXISTS (SELECT 1 FROM (SELECT made_by FROM kob_logfiles UNION ALL SELECT made_by FROM "
     "kob_locators UNION ALL SELECT made_by FROM kob_metadata UNION ALL SELECT made_by FROM "
     "kob_spatial_references UNION ALL SELECT made_by FROM kob_xml_indexes UNION ALL SELECT role "
     "FROM kob_store.kob_given_rights WHERE role <> 0) "
-    "makers WHERE made_by::oid NOT IN (SELECT oid FROM pg_catalog.pg_roles))";
+    "makers WHERE made_by::oid NOT IN (SELECT oid FROM pg_catalog.pg_roles)), EXISTS (SELECT 1 "
+    "FROM kob_store.kob_lost_images WHERE asked < now() - '10 days'::interval)";
 
 // Has a table beside which something lies, or a history, another name than the store has for it?
 // And is one of this user's in another schema than what lies beside it?
@@ -79,8 +82,9 @@ class Findings {
 void catch_up_with_others(Session& s, bool needs_rights, bool owns_store) {
   const Findings work(s, std::string(kIsThereWork) + (owns_store ? kHasOrphans : ""));
   const bool has_beside = work[0], has_extras = work[1], has_leftovers = work[2],
-             has_orphans = owns_store && work[3];
-  if (!has_beside && !has_extras && !has_leftovers && !has_orphans && !needs_rights) return;
+             has_orphans = owns_store && work[3], has_images = owns_store && work[4];
+  if (!has_beside && !has_extras && !has_leftovers && !has_orphans && !has_images && !needs_rights)
+    return;
   const auto attempt = [&s](int32_t status) {
     if (s.heed(status)) forget_failure(s);
   };
@@ -102,6 +106,7 @@ void catch_up_with_others(Session& s, bool needs_rights, bool owns_store) {
   }
   if (has_orphans) attempt(s.run("SELECT kob_store.kob_inherit_entries()"));
   if (has_leftovers) attempt(s.run("SELECT kob_store.kob_clear_leftovers()"));
+  if (has_images) attempt(clear_lost_images(s));
   attempt(s.run(("SET lock_timeout = " + std::to_string(Database::kPatience)).c_str()));
 }
 

@@ -97,15 +97,14 @@ constexpr char kRenamedRasters[] =
     "AND "
     "attnum = place WHERE attname COLLATE \"C\" <> column_name";
 
-// Columns of rasters that have gone, even if a new one has the name. Their index and the triggers
-// that look at them went with them, and the one that hears of an emptied table is still there. In
-// this form PostgreSQL has the question planned in half the time.
+// Columns of rasters that have gone, even if a new one has the name. The place of one that was
+// restored with a name which it no longer had isn't known, but it has its index. In this form
+// PostgreSQL has the question planned in half the time.
 constexpr char kLostRasters[] =
-    "kob_store.kob_raster_columns JOIN pg_catalog.pg_trigger ON tgrelid = table_id AND tgname = "
-    "'kob_raster_emptied_' || column_id::text WHERE (SELECT 1 FROM pg_catalog.pg_trigger looks "
-    "WHERE looks.tgrelid = table_id AND looks.tgname = 'kob_raster_deleted_' || column_id::text) "
-    "IS NULL AND (SELECT 1 FROM pg_catalog.pg_class WHERE relname = 'kob_raster_rows_' || "
-    "column_id::text LIMIT 1) IS NULL";
+    "kob_store.kob_raster_columns WHERE table_id <> 0 AND (SELECT 1 FROM pg_catalog.pg_attribute "
+    "WHERE attrelid = table_id AND attnum = column_place AND NOT attisdropped) IS NULL AND (SELECT "
+    "1 FROM pg_catalog.pg_class WHERE relname = 'kob_raster_rows_' || column_id::text LIMIT 1) IS "
+    "NULL";
 
 // The tables, by their numbers, whose entries name other columns than they have.
 std::string changed_columns_sql(const std::string& of_table = "") {

@@ -5,6 +5,7 @@
 #include "own/guards/guards.h"
 #include "own/guards/parts.h"
 #include "own/layers/shape_sql.h"
+#include "own/rasters/lost_images.h"
 #include "own/rasters/raster_tables.h"
 #include "own/session/catalogue.h"
 #include "own/session/engine_schema.h"
@@ -273,7 +274,7 @@ std::string second_format_sql() {
          beside_tables_sql() + concerned_tables_sql() + share_rights_sql() + archived_states_sql() +
          retyped_columns_sql() + write_history_sql() + default_history_sql() + leftovers_sql() +
          xml_tables_sql() + makers_sql() + fulltext_functions_sql() + copy_raster_sql() +
-         ended_columns_sql() + turn_functions_sql() +
+         lost_images_sql() + turn_functions_sql() +
          "ALTER TABLE kob_store.kob_given_rights DROP CONSTRAINT IF EXISTS "
          "kob_given_rights_pkey;"
          // What entries were like that can't follow their table (foreign_changes.cpp).
@@ -317,7 +318,8 @@ std::string finish_sql() {
          "GRANT SELECT ON ALL SEQUENCES IN SCHEMA kob_store TO PUBLIC;" +
          withheld_rights_sql() + withheld_triggers_sql() + plain_backslashes_sql() +
          "REVOKE INSERT, UPDATE, DELETE ON kob_store.kob_formats, kob_store.kob_clock, "
-         "kob_store.kob_storage, kob_store.kob_known_tables FROM PUBLIC; NOTIFY kob_store";
+         "kob_store.kob_storage, kob_store.kob_known_tables, kob_store.kob_lost_images FROM "
+         "PUBLIC; NOTIFY kob_store";
 }
 
 // The comment is there in a copy without rows, too (write_first_rows).
