@@ -351,7 +351,8 @@ TEST_F(PostgresqlAttacks, LogFilesOfAColumnRunNothingOfItsOwner) {
       $$ BEGIN PERFORM m.note(); RETURN 'b'; END $$;
     CREATE CAST (m.kind AS text) WITH FUNCTION m.text_of(m.kind);
     CREATE CAST (text AS m.kind) WITH FUNCTION m.kind_of(text);
-    CREATE TABLE m.roads (id integer PRIMARY KEY, kind m.kind);
+    CREATE DOMAIN m.high AS integer CHECK (m.note() > 0);
+    CREATE TABLE m.roads (id integer PRIMARY KEY, kind m.kind, level m.high);
     INSERT INTO m.roads VALUES (1, 'a'), (2, 'b'), (3, 'a');
     GRANT SELECT ON m.roads TO PUBLIC)");
   GX_LOGINFO* info = nullptr;

@@ -64,7 +64,8 @@ int32_t make_condition(Session& s, const LogFile& log, std::u16string_view table
   std::string column;
   if (int32_t status = find_listed_column(s, log, table, &column)) return status;
   column = called + "." + column;
-  const std::string value = listed_value(s, log).compared;
+  const auto& [taken, value, read_by] = listed_value(s, log);
+  if (!read_by.empty()) column = read_by + "(" + column + ")";
   condition->sql = column + " IN (" + values_of(log.id, value) + ")";
   // The values of other columns are compared as their types want it, for which no index does. The
   // "+" takes its type from the column of the ids, too.

@@ -25,13 +25,11 @@ ListedValue listed_value(Session& s, const LogFile& log) {
   type.bind(1, quoted_table(log.table)).bind(2, column);
   if (!type.step() || type.number(0)) return {};
   const bool is_uuid = type.number(1) != 0, may_cast = type.number(3) != 0;
-  // Casts of the type may be functions of whoever has made it, and would run for all who read.
-  if (!may_cast) {
-    const std::string name = quoted(column), named = as_value(column);
-    return {"CAST(NULL AS bigint), \"pg_catalog\".concat(kob_logged)",
-            "(\"pg_catalog\".jsonb_populate_record(NULL::" + stored_table(log.table) +
-                ", \"pg_catalog\".jsonb_build_object(" + named + "::text, text)))." + name};
-  }
+  // Casts of the type, and what compares its values, may be functions of whoever has made it. They
+  // would run for all who read, and a text needs none.
+  if (!may_cast)
+    return {"CAST(NULL AS bigint), \"pg_catalog\".concat(kob_logged)", "text",
+            "\"pg_catalog\".concat"};
   return {
       std::string("CAST(NULL AS bigint), ") +
           (is_uuid ? "'{' || upper(CAST(kob_logged AS text)) || '}'" : "CAST(kob_logged AS text)"),

@@ -14,9 +14,10 @@ namespace kob::store {
 inline constexpr char kListed[] = "number, text", kListedId[] = "number", kListedText[] = "text";
 inline constexpr char kIsId[] = "number IS NOT NULL", kIsText[] = "text IS NOT NULL";
 
-// What a log for this column takes of its value `kob_logged`, and how an entry compares with it.
+// What a log for this column takes of its value `kob_logged`, and how an entry compares with what
+// the function `read_by` makes of the column, if there is one.
 struct ListedValue {
-  std::string taken = "kob_logged, CAST(NULL AS text)", compared = "number";
+  std::string taken = "kob_logged, CAST(NULL AS text)", compared = "number", read_by = "";
 };
 ListedValue listed_value(Session& s, const LogFile& log);
 

@@ -12,9 +12,10 @@ namespace kob::store {
 inline constexpr char kListed[] = "value", kListedId[] = "value", kListedText[] = "value";
 inline constexpr char kIsId[] = "typeof(value) = 'integer'", kIsText[] = "typeof(value) = 'text'";
 
-// What a log for this column takes of its value `kob_logged`, and how an entry compares with it.
+// What a log for this column takes of its value `kob_logged`, and how an entry compares with what
+// the function `read_by` makes of the column, if there is one.
 struct ListedValue {
-  std::string taken = "kob_logged", compared = "value";
+  std::string taken = "kob_logged", compared = "value", read_by = "";
 };
 inline ListedValue listed_value(Session&, const LogFile&) {
   return {};
