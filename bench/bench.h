@@ -49,20 +49,25 @@ double seconds(Work&& work) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
+// "NAME ratio 0.18 (3.9 s, by hand 21.5 s)": "./run bench all" makes a row of its table of each.
+inline void print_ratio(const char* name, double our_time, const char* their_name,
+                        double their_time) {
+  std::printf("%s ratio %.2f (%.3g s, %s %.3g s)\n", name, our_time / their_time, our_time,
+              their_name, their_time);
+}
+
 // Runs both by turns, so that a change of the machine's pace meets both, takes the best time of
-// each and prints "NAME ratio 0.18 (3.9 s, by hand 21.5 s)".
+// each and prints their ratio.
 template <class Ours, class Theirs>
-double compare(const char* name, const char* their_name, Ours&& ours, Theirs&& theirs,
-               int rounds = 5) {
+void compare(const char* name, const char* their_name, Ours&& ours, Theirs&& theirs,
+             int rounds = 5) {
   double our_time = 1e300, their_time = 1e300;
   if (is_brief()) rounds = 1;
   for (int round = 0; round < rounds; ++round) {
     our_time = std::min(our_time, seconds(ours));
     their_time = std::min(their_time, seconds(theirs));
   }
-  std::printf("%s ratio %.2f (%.3g s, %s %.3g s)\n", name, our_time / their_time, our_time,
-              their_name, their_time);
-  return our_time / their_time;
+  print_ratio(name, our_time, their_name, their_time);
 }
 
 }  // namespace kob::bench

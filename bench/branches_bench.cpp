@@ -96,7 +96,6 @@ int main() {
   store.work_in(0);
   const double with = seconds([&] { store.add(kCount + 1, kNew); }),
                without = seconds([&] { plain.add(kCount + 1, kNew); });
-  std::printf("branches: load ratio %.2f (%.3g s, without branches %.3g s)\n", with / without, with,
-              without);
+  print_ratio("branches: load", with, "without branches", without);
   GX_branchinfo_free(branch);
 }

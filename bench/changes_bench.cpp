@@ -8,6 +8,8 @@ namespace {
 
 using namespace kob::bench;
 
+constexpr int kRounds = 3;  // of what takes seconds
+
 // The id of each row that is changed, all over the table.
 constexpr int32_t scattered(int32_t i, int32_t count) {
   return static_cast<int32_t>(int64_t{i} * 7919 % count) + 1;
@@ -76,11 +78,11 @@ void compare_moves(const char* name, int32_t count, int32_t moved) {
         theirs.run("COMMIT");
         sqlite3_finalize(row);
         sqlite3_finalize(entry);
-      });
+      },
+      kRounds);
 }
 
 void compare_deletions() {
-  constexpr int kRounds = 3;
   const int32_t kCount = amount(1'000'000), kDeleted = amount(100'000);
   ByHand theirs;
   Library ours;

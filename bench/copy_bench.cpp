@@ -308,5 +308,5 @@ int main() {
       [&] { parquet.copy_by_hand(few, store_path("hand.db")); }, 2);
   parquet.write(many, 10 * kRows);
   const double ten = seconds([&] { copy(many, store_path("ours.mapvault")); });
-  std::printf("ten times as many rows take %.1f times as long (%.3g s)\n", ten / one, ten);
+  print_ratio("copy of ten million", ten, "ten times a million", 10 * one);
 }

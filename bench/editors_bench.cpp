@@ -182,18 +182,13 @@ void compare_bulks() {
               " template1 -c 'ALTER SYSTEM SET autovacuum = off' -c 'SELECT pg_reload_conf()' "
               ">/dev/null");
   std::vector<std::pair<std::string, double>> tenth;
-  for (const int32_t count : {1'000, 10'000, 100'000}) {
+  for (const int32_t count : {10'000, 100'000}) {
     const Bulk bulk(server.host(), amount(count));
-    for (size_t i = 0; i < bulk.times().size(); ++i) {
+    for (size_t i = 0; i < tenth.size(); ++i) {
       const auto& [name, time] = bulk.times()[i];
-      std::printf("editors: %s, %d rows: ", name.c_str(), amount(count));
-      if (tenth.empty())
-        std::printf("%.3g s\n", time);
-      else
-        std::printf("ratio %.1f (%.3g s, a tenth of them %.3g s)\n", time / tenth[i].second, time,
-                    tenth[i].second);
+      print_ratio(("editors: " + name + ", " + std::to_string(amount(count)) + " rows").c_str(),
+                  time, "ten times a tenth of them", 10 * tenth[i].second);
     }
-    std::fflush(stdout);
     tenth = bulk.times();
   }
 }

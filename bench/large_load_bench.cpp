@@ -12,8 +12,7 @@ int main() {
   Library small("million.db"), large("millions.db");
   const double one = seconds([&] { small.add(1, kMillion); });
   const double five = seconds([&] { large.add(1, kTimes * kMillion); });
-  std::printf("large-load ratio %.2f (%.3g us a row, of a million %.3g us)\n", five / kTimes / one,
-              five / kTimes, one);
+  print_ratio("large-load", five, "five times a million", kTimes * one);
   rusage used{};
   getrusage(RUSAGE_SELF, &used);
   std::printf("large-load memory %ld MB\n", used.ru_maxrss / 1024);

@@ -234,7 +234,7 @@ int main() {
   {
     const Pixels image = picture();
     compare(
-        "insert", "by hand", [&] { ours.insert(image); }, [&] { theirs.insert(image); }, 3);
+        "insert", "by hand", [&] { ours.insert(image); }, [&] { theirs.insert(image); }, 2);
   }
   ours.fetch();
   const Window all{0, 0, kSide / kTile};

@@ -55,6 +55,5 @@ int main() {
   Library plain("kob-bench-plain.db");
   plain.load(kCount);
   const double without = seconds([&] { plain.add(first, kNew); });
-  std::printf("states: load ratio %.2f (%.3g s, without states %.3g s)\n", with / without, with,
-              without);
+  print_ratio("states: load", with, "without states", without);
 }

@@ -117,12 +117,19 @@ bool take_for_one_of(const SqlExpression& e, ExpressionTypes& types, SqlEdits* e
   return true;
 }
 
+// A column of whole numbers. Asked for its type, it would tell by its rows how long they are: after
+// each change anew.
+bool is_whole_column(const SqlExpression& e, ExpressionTypes& types) {
+  return e.kind == Kind::kName && holds_whole_numbers(type_of(types.declaration(e)).kob_type);
+}
+
 // "r = '0.1'", "r = ?" and "r IN (0.1, 0.5)", where r is a "float4": of such values it has 32 bits,
 // as PostgreSQL compares them. Only "r = 0.1" and "r IN (0.1)" are never true.
 bool shorten_reals(const SqlExpression& e, const Expressions& all, ExpressionTypes& types,
                    SqlEdits* edits) {
   const auto is_short = [&](const SqlExpression* one) {
-    return !may_be_text(one) && types.of(*one).kob_type == GX_FLOAT32_TYPE;
+    return !may_be_text(one) && !is_whole_column(*one, types) &&
+           types.of(*one).kob_type == GX_FLOAT32_TYPE;
   };
   const bool has_rows = std::ranges::count(e.parts, Kind::kList, &SqlExpression::kind) > e.is("IN");
   if (has_rows || std::ranges::none_of(all, is_short)) return false;
@@ -177,7 +184,9 @@ std::string with_numbers_beside_texts(Session& s, const WordedText& text) {
     const Expressions all = compared(e);
     keep_digits(all, &edits);
     if (shorten_reals(e, all, types, &edits)) return;
-    const auto counts_days = [&](const auto* one) { return is_number_of_days(types.of(*one)); };
+    const auto counts_days = [&](const auto* one) {
+      return !is_whole_column(*one, types) && is_number_of_days(types.of(*one));
+    };
     if (std::ranges::none_of(all, may_be_text) || std::ranges::any_of(all, counts_days)) return;
     const bool has_marker = std::ranges::count(all, Kind::kMarker, &SqlExpression::kind) > 0;
     // What stands beside them may be found by an index, which helps no CAST.
