@@ -244,6 +244,25 @@ std::string all_that_is_told(GX_CONNECTION* handle) {
   return told;
 }
 
+// They go by what the last login of this process has found, for as long as nobody changes anything.
+TEST_F(PostgresqlConnections, CatchUpWithOthersAtEachLogin) {
+  const std::string gone = store_.database() + "_gone";
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "towns", "id"), GXE_SUCCESS);
+  for (const char* name : {"first", "second"}) {
+    for (int i = 0; i < 2; ++i) GX_connection_free(new_connection());  // the last has nothing to do
+    store_.psql("CREATE ROLE " + gone + "; SET SESSION AUTHORIZATION " + gone +
+                "; INSERT INTO kob_store.kob_locators (name, category, type, description) VALUES "
+                "('" +
+                name + "', '', 0, ''); RESET SESSION AUTHORIZATION; DROP ROLE " + gone);
+    GX_connection_free(new_connection());  // the owner of the store inherits the entry
+    EXPECT_EQ(store_.psql("SELECT made_by::text = current_user FROM kob_store.kob_locators WHERE "
+                          "name = '" +
+                          std::string(name) + "'"),
+              "t");
+  }
+}
+
 TEST_F(PostgresqlConnections, StayInTheirDatabase) {
   EXPECT_EQ(GX_database_use(handle_, store_.database().c_str()), GXE_SUCCESS);
   EXPECT_EQ(GX_database_use(handle_, "template1"), GXE_DBMS_UNSUPPORTED);

@@ -79,6 +79,10 @@ static int32_t check_format(Session& s, int32_t format, bool may_change, bool la
 }
 
 int32_t open_catalogue(Session& s) {
+  if (is_settled(s.presence.seen_at_login())) {
+    s.database.store = {true, s.database.moment(), s.num_undone};
+    return GXE_SUCCESS;
+  }
   if (!has_catalogue(s)) {
     const int32_t status = s.heed(GXE_SUCCESS);
     return status ? s.error(GXE_DBMS_ERROR, s.error_number, s.error_message) : status;
@@ -102,7 +106,8 @@ int32_t open_catalogue(Session& s) {
     return failed ? failed : open_catalogue(s);
   }
   const int32_t status = check_format(s, std::atoi(value(0).c_str()), may_change, lacks_rights);
-  if (!status && !s.database.is_read_only()) catch_up_with_others(s, needs_rights, owns_store);
+  if (!status && !s.database.is_read_only() && catch_up_with_others(s, needs_rights, owns_store))
+    note_settled(s.presence.seen_at_login());
   return status;
 }
 

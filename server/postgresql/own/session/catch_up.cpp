@@ -71,6 +71,7 @@ class Findings {
       : answer_(s.database.ask_once(sql, "SET LOCAL lock_timeout = 1000;")) {
     forget_failure(s);
   }
+  bool are_known() const { return answer_ != nullptr; }
   bool operator[](int column) const { return answer_ && value_in(answer_.get(), column) == "t"; }
 
  private:
@@ -79,12 +80,12 @@ class Findings {
 
 }  // namespace
 
-void catch_up_with_others(Session& s, bool needs_rights, bool owns_store) {
+bool catch_up_with_others(Session& s, bool needs_rights, bool owns_store) {
   const Findings work(s, std::string(kIsThereWork) + (owns_store ? kHasOrphans : ""));
   const bool has_beside = work[0], has_extras = work[1], has_leftovers = work[2],
              has_orphans = owns_store && work[3], has_images = owns_store && work[4];
   if (!has_beside && !has_extras && !has_leftovers && !has_orphans && !has_images && !needs_rights)
-    return;
+    return work.are_known();
   const auto attempt = [&s](int32_t status) {
     if (s.heed(status)) forget_failure(s);
   };
@@ -108,6 +109,7 @@ void catch_up_with_others(Session& s, bool needs_rights, bool owns_store) {
   if (has_leftovers) attempt(s.run("SELECT kob_store.kob_clear_leftovers()"));
   if (has_images) attempt(clear_lost_images(s));
   attempt(s.run(("SET lock_timeout = " + std::to_string(Database::kPatience)).c_str()));
+  return false;
 }
 
 }  // namespace kob::store

@@ -14,7 +14,9 @@ namespace kob::store {
 //
 // The names that entries have for tables and columns are none of this: a store may have thousands
 // of tables, and whoever names one looks at it (notice_other_names).
-void catch_up_with_others(Session& s, bool needs_rights, bool owns_store);
+//
+// True when there was nothing to do.
+bool catch_up_with_others(Session& s, bool needs_rights, bool owns_store);
 
 }  // namespace kob::store
 

@@ -23,11 +23,10 @@ void get_dbms_info(Session& s) {
                     kSearchesText = int64_t{1} << 45;
   int64_t properties = kLowerCaseNames | kSearchesText;
   if (s.database.has_shapes()) properties |= kHasPostgis;
-  const Answer role = s.database.ask_once(
-      "SELECT rolname = 'rds_superuser' FROM pg_catalog.pg_roles WHERE rolname IN "
-      "('rds_superuser', 'cloudsqlsuperuser')");
-  for (int row = 0; row < PQntuples(role.get()); ++row)
-    properties |= *PQgetvalue(role.get(), row, 0) == 't' ? kHasRdsRole : kHasCloudRole;
+  const Answer roles =
+      s.database.ask_once("SELECT to_regrole('rds_superuser'), to_regrole('cloudsqlsuperuser')");
+  if (roles && !PQgetisnull(roles.get(), 0, 0)) properties |= kHasRdsRole;
+  if (roles && !PQgetisnull(roles.get(), 0, 1)) properties |= kHasCloudRole;
   s.answer(GXE_SUCCESS, kPostgresql, properties);
 }
 

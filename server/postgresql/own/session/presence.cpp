@@ -43,7 +43,7 @@ bool Presence::enter(Database& database, const std::string& store, std::u16strin
           std::string(database.is_standby() ? "" : "LISTEN kob_store;") +
               "SELECT pg_catalog.pg_backend_pid(), floor(extract(epoch FROM now()))::bigint, "
               "current_user, pg_catalog.pg_advisory_lock(" +
-              kSessions + ", pg_catalog.pg_backend_pid())",
+              kSessions + ", pg_catalog.pg_backend_pid()), " + kSeenSql,
           &answers))
     return false;
   const auto number = [&](int column) {
@@ -51,6 +51,9 @@ bool Presence::enter(Database& database, const std::string& store, std::u16strin
   };
   *user = from_utf8(PQgetvalue(answers.back().get(), 0, 2));
   user_ = describe(number(0), *user, number(1));
+  constexpr int kBefore = 4;
+  for (int i = kBefore; i < PQnfields(answers.back().get()); ++i)
+    seen_.push_back(value_in(answers.back().get(), i));
   return true;
 }
 
@@ -63,6 +66,7 @@ bool Presence::go_on_as(const std::u16string& role, bool is_login) {
            "rolname = current_user";
   if (!database_->ask_once(sql)) return false;
   put(user_.user_name, role);
+  seen_.clear();
   return true;
 }
 

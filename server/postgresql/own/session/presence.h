@@ -10,6 +10,7 @@
 
 #include "kob/instance.h"
 #include "own/database/database.h"
+#include "own/session/settled_stores.h"
 
 namespace kob::store {
 
@@ -29,6 +30,7 @@ class Presence {
   // The same in SQL, which frees them first: two columns of a query.
   std::string hold_again_sql() const;
   const std::string& store() const { return store_; }
+  const SeenAtLogin& seen_at_login() const { return seen_; }  // when it entered
   const GX_INSTANCE_USER& user() const { return user_; }
   int32_t place() const { return user_.server_id; }
   std::vector<GX_INSTANCE_USER> everybody() const;
@@ -36,6 +38,7 @@ class Presence {
  private:
   Database* database_ = nullptr;
   std::string store_;
+  SeenAtLogin seen_;
   GX_INSTANCE_USER user_{};
 };
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <initializer_list>
 #include <iterator>
-#include <vector>
+#include <optional>
 
 #include "own/layers/layer_index.h"
 #include "own/session/foreign_changes.h"
-#include "own/sql/known_tables.h"
+#include "own/session/strange_parts.h"
 #include "server/store/session/more_tables.h"
 
 namespace kob::store {
@@ -79,6 +79,12 @@ bool has_table(Session& s, std::string_view name) {
   return row.bind(1, name).step();
 }
 
+bool has_any_catalogue(Session& s) {
+  std::string names;
+  for (const char* table : kCatalogues) add_to(names, "'" + std::string(table) + "'");
+  return s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name IN (" + names + ")").step();
+}
+
 // 0 without the server's tables.
 int32_t format_of(Session& s) {
   Statement row = ask_catalogue(s, "SELECT max(release) FROM kob_formats");
@@ -135,60 +141,20 @@ int32_t stand_in(Session& s, int32_t present) {
 
 }  // namespace
 
-// The server asks and changes its own tables at every opening. What else computes there, a view in
-// the place of a table, say, or a trigger, runs whatever its maker wants, for as long as he wants.
-// The server's own parts are R-trees, plain columns and indexes, and triggers without a query or a
-// bracket. What a user's columns compute is in the changes of his table, kob_vN and kob_bN.
-constexpr char kStrangeParts[] = R"(
-SELECT name, type, tbl_name
-FROM main.sqlite_schema AS part
-WHERE tbl_name LIKE 'kob\_%' ESCAPE '\' AND sql NOT NULL AND CASE
-  WHEN type = 'view' THEN
-    name NOT GLOB 'kob_index_*' AND name NOT IN ('kob_branch_tables_modified', 'kob_mvtables_modified')
-  WHEN sql LIKE 'CREATE VIRTUAL %' THEN
-    replace(sql, '"', '') NOT LIKE 'CREATE VIRTUAL TABLE ' || name || ' USING rtree(%'
-  WHEN tbl_name GLOB 'kob_[vb][0-9]*' THEN 0
-  WHEN type = 'trigger' THEN
-    sql LIKE '%(%' OR sql LIKE '%SELECT%' OR sql LIKE '%UPDATE%FROM%' OR sql LIKE '%LIKE%' OR sql LIKE '%GLOB%'
-  WHEN type = 'index' THEN
-    sql LIKE '%WHERE%' OR EXISTS (SELECT 1 FROM pragma_index_xinfo(part.name) WHERE cid = -2)
-  ELSE
-    sql LIKE '%CHECK%' OR
-    (sql LIKE '%AS%(%' AND EXISTS (SELECT 1 FROM pragma_table_xinfo(part.name) WHERE hidden > 1))
-  END)";
-
-static int32_t refuse_strange_parts(Session& s) {
-  const AsItStands question(s);
-  Statement part = s.database.prepare(kStrangeParts);
-  if (!part.step()) return part.is_done() ? GXE_SUCCESS : s.dbms_error();
-  const std::u16string name = part.text(0), type = part.text(1), table = part.text(2);
-  return s.error(GXE_DBMS_ERROR, kIsDamaged,
-                 type == u"view"
-                     ? name +
-                           u" is a view, and the store has only tables of its own "
-                           u"with such names"
-                     : u"the " + type + u" " + name + u" on " + table +
-                           u" is not the server's, and would run whenever the store is opened");
-}
-
 static int32_t open(Session& s) {
+  std::optional<OneLook> look(std::in_place, s.database);
   if (int32_t status = refuse_strange_parts(s)) return status;
-  int32_t present = format_of(s);
-  const bool has_layers = has_table(s, "kob_layers");
-  // All of a catalogue is made at once, and another session may just have done it.
-  if (!present && has_layers) present = format_of(s);
+  const int32_t present = format_of(s);
   if (present > kFormat)
     return s.error(GXE_RELEASE_UNSUPPORTED, SQLITE_ERROR,
                    u"the store was made or changed by a later release");
-  if (present < kFirstFormat && (present || has_layers))
+  if (present < kFirstFormat && (present || has_table(s, "kob_layers")))
     return s.error(GXE_RELEASE_UNSUPPORTED, SQLITE_ERROR,
                    u"the store was made by a build before the first release: take its tables along "
                    u"into a new one, and register them there");
   // Log files and others make their tables with the first entry, also where nothing is registered.
-  const bool is_ours = present || std::ranges::any_of(kCatalogues, [&](const char* table) {
-                         return has_table(s, table);
-                       });
-  if (!is_ours) return GXE_SUCCESS;
+  if (!present && !has_any_catalogue(s)) return GXE_SUCCESS;
+  look.reset();  // what follows may write
   if (s.database.is_read_only() && present < kFormat) return stand_in(s, present);
   if (present < kFormat) {
     const int32_t status = s.alone([&] { return upgrade(s); });

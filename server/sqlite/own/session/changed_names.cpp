@@ -305,6 +305,7 @@ void find_gone(Session& s, const Schema& schema, Changes* changes) {
 }  // namespace
 
 bool find_changes(Session& s, Changes* changes) {
+  const OneLook look(s.database);
   const Schema schema(s);
   if (!schema.is_complete()) return false;
   compare_layers(s, schema, changes);
