@@ -1049,6 +1049,23 @@ TEST_F(Dates, LeaveNamesOfColumnsAlone) {
   }
 }
 
+// "my.day" is one name, and no column of a table.
+TEST_F(Dates, AreKnownByNamesWithPoints) {
+  ASSERT_EQ(run("CREATE TABLE \"odd.one\" (id integer, \"my.day\" date, \"my.time\" timestamptz)"),
+            0);
+  ASSERT_EQ(run("INSERT INTO \"odd.one\" VALUES (1, '2021-01-31', '2021-01-31 23:00:00+00'), "
+                "(2, '2022-01-31', '2022-01-31 23:00:00+00')"),
+            0);
+  for (const char* condition :
+       {"\"my.day\" < '2021-06-01'", "\"odd.one\".\"my.day\" BETWEEN '2021-01-31' AND '2021-02-01'",
+        "\"my.time\" = '2021-02-01 00:00:00+01'",
+        "\"my.day\" IN (SELECT o.\"my.day\" FROM \"odd.one\" o WHERE o.\"my.day\" < '2021-06-01')"})
+    EXPECT_EQ(number(std::string("SELECT count(*) FROM \"odd.one\" WHERE ") + condition), 1)
+        << condition;
+  ASSERT_EQ(run("DELETE FROM \"odd.one\" WHERE \"my.day\" < '2021-06-01'"), 0);
+  EXPECT_EQ(number("SELECT min(id) FROM \"odd.one\""), 2);
+}
+
 TEST_F(Dates, AreFoundByIndexes) {
   KOB_ONLY_SQLITE("PostgreSQL compares them itself");
   ASSERT_EQ(run("CREATE INDEX late ON visits (id) WHERE seen > '2021-05-31 12:00'"), GXE_SUCCESS);

@@ -652,7 +652,7 @@ void DatedStatement::narrow(const SqlExpression& e) {
   const SqlExpression &name = e.parts[is_turned], &value = e.parts[!is_turned];
   const bool is_value = value.kind == Kind::kText || value.kind == Kind::kMarker;
   if (name.kind != Kind::kName || !is_value || is_kept_ || !dated(name).is_moment()) return;
-  const TablesInSql::Column* known = column(name.word);
+  const TablesInSql::Column* known = column(unquoted(column_in(name.word)));
   if (!known || known->index == known->kNone || e.word.find_first_of("<>=") == e.word.npos) return;
   if (e.is("<>")) return;
   const std::string column(name.word);

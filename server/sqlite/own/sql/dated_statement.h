@@ -86,7 +86,7 @@ class DatedStatement {
   Dated dated(const SqlExpression& e);
   Dated first_dated(const Expressions& all);
   Dated date_of_texts(const Expressions& all);
-  const TablesInSql::Column* column(std::string_view name) const;
+  const TablesInSql::Column* column(const std::string& name) const;
   using Names = std::set<std::string, decltype(&comes_before)>;
   void find_renamed(const SqlQuery& query, const std::vector<std::string_view>& names);
   Names columns_behind(const SqlExpression& name);

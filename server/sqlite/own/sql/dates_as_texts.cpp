@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "own/database/columns.h"
-#include "own/sql/column_owners.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_tree.h"
