@@ -1005,14 +1005,23 @@ TEST_F(Dates, MayBeTextsOfDaysBesideThoseOfMoments) {
       EXPECT_NE(plan.find("by_at (at"), plan.npos) << sign << day << ": " << plan;
     }
   // A bound moment is later than its day.
+  double bound = 44197.5;  // 2021-01-01 12:00
+  const auto bind = [&] {
+    static uint16_t is_there = GX_VALUE_PRESENT;
+    EXPECT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &bound, &is_there), 0);
+  };
   const auto count_with = [&](const char* condition) {
-    double day = 44197.5;  // 2021-01-01 12:00
-    uint16_t is_there = GX_VALUE_PRESENT;
-    EXPECT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &day, &is_there), 0);
+    bind();
     return number("SELECT count(*) FROM held WHERE " + std::string(condition));
   };
   EXPECT_EQ(count_with("date(at) > ?"), 2);
   EXPECT_EQ(count_with("date(TIMESTAMP '2021-02-03 04:05:06') >= ?"), 2);
+  bound = 44227;  // 2021-01-31
+  EXPECT_EQ(count_with("at IN (?)"), 1);
+  EXPECT_EQ(count_with("at IN (?, '2021-02-01 10:00:00', 'never')"), 2);
+  EXPECT_EQ(count_with("at NOT IN ('never', ?)"), 1);
+  bind();
+  EXPECT_NE(plan_of("SELECT * FROM held WHERE at IN (?)").find("by_at (at"), std::string::npos);
   // Some keep seconds in such a column, and bind them.
   run_elsewhere("INSERT INTO held (at) VALUES (1609840800), (1700000000)");
   int32_t seconds = 1650000000;

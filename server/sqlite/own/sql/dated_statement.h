@@ -116,6 +116,7 @@ class DatedStatement {
   void look_at_part(const SqlExpression& e);
   void meet(const SqlExpression& a, const SqlExpression& b, bool is_in);
   void find_by_letters(const SqlExpression& e);
+  void find_bound_days(const SqlExpression& e);
   void refuse_texts_in(const SqlExpression& a, const SqlExpression& b);
   void meet(const Expressions& all, Use what = Use::kComparison);
   void look_at_sum(const SqlExpression& e, bool is_told);  // to be a date
