@@ -596,19 +596,16 @@ auto ExpressionTypes::Known::columns_of(const SqlSelect& select, const SqlTable&
 }
 
 auto ExpressionTypes::Known::columns_of_view(const SqlTable& table) -> std::optional<Columns> {
-  FoundTable view = name_of(table);
-  if (view.schema.empty()) view.schema = schema_of(s, view.name);
+  const FoundTable view = found_table(s, table);
   if (const auto found = views->find(view); found != views->end())
     return found->second.empty() ? std::nullopt : std::optional(found->second);
-  const std::string expression = view.schema.empty() ? "" : view_expression(s, view);
-  if (expression.empty()) return std::nullopt;
-  const std::string sql = "WITH kob_view" + expression + " SELECT * FROM kob_view";
-  WordedText shown(sql);
-  if (!is_same_word(view.schema, "temp")) shown.take(with_file(s, shown, view.schema));
+  const std::string sql = shown_by(s, view);
+  if (sql.empty()) return std::nullopt;
+  const SqlStatement shown(sql);
   // A view of this session may show the table whose name it has, and those of a strange file may
   // show each other.
   views->emplace(view, Columns());
-  return (*views)[view] = Known(s, shown.tree(), {}, views).of(shown.tree().query());
+  return (*views)[view] = Known(s, shown, {}, views).of(shown.query());
 }
 
 // --- The types ----------------------------------------------------------------------------------

@@ -9,6 +9,7 @@
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
 #include "own/sql/worded_text.h"
+#include "own/tables/view_expressions.h"
 #include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
@@ -87,6 +88,21 @@ Wording without_file(const WordedText& text, const std::string& file) {
   });
   if (!wording.refused) wording.sql = edits.changed_text();
   return wording;
+}
+
+FoundTable found_table(Session& s, const SqlTable& table) {
+  FoundTable found = name_of(table);
+  if (found.schema.empty()) found.schema = schema_of(s, found.name);
+  return found;
+}
+
+std::string shown_by(Session& s, const FoundTable& view) {
+  const std::string expression = view.schema.empty() ? "" : view_expression(s, view);
+  if (expression.empty()) return {};
+  const std::string sql = "WITH kob_view" + expression + " SELECT * FROM kob_view";
+  WordedText shown(sql);
+  if (!is_same_word(view.schema, "temp")) shown.take(with_file(s, shown, view.schema));
+  return std::string(shown.sql());
 }
 
 std::string trigger_of_file(std::string_view sql, const std::string& file) {
