@@ -932,7 +932,12 @@ TEST_F(Dates, MayBeTextsOfOtherPrograms) {
       {"WHERE id IN (WITH q (i, s, d, h, m) AS (SELECT * FROM visits) SELECT i FROM q WHERE s < "
        "'2020-12-31')",
        "5"},
+      {"WHERE id IN (SELECT s.id FROM shown s WHERE s.d BETWEEN '2020-01-01' AND '2021-01-01') "
+       "ORDER BY id",
+       "1257"},
+      {"WHERE id IN (SELECT q.id FROM (SELECT * FROM shown) q WHERE q.d < '2020-12-31')", "5"},
   };
+  ASSERT_EQ(run("CREATE VIEW shown AS SELECT id, coalesce(seen, day) AS d FROM visits"), 0);
   const char* const kIndexes[] = {nullptr, "id, seen", "seen"};
   for (const char* columns : kIndexes) {
     if (columns)

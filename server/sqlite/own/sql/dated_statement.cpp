@@ -175,11 +175,18 @@ auto DatedStatement::columns_behind(const SqlExpression& name) -> Names {
 // but not where the dates stand behind another column. Without one each row is looked at anyway.
 bool DatedStatement::may_hold_text(const SqlExpression& name) {
   const Names wanted = columns_behind(name);
+  // What a view computes of dates, as in coalesce(seen, day), has no declaration. It may have the
+  // texts of any column: a view leaves them as they are.
+  const bool may_be_any = std::ranges::any_of(tables_, [&](const FoundTable& table) {
+    return std::ranges::any_of(dates_of(s_, table), [&](const TablesInSql::Column& column) {
+      return has_letters(column.kob_type) && wanted.contains(column.name);
+    });
+  });
   std::string questions;
   for (const FoundTable& table : tables_) {
     if (is_servers(table.name)) continue;
     for (const TablesInSql::Column& date : dates_of(s_, table)) {
-      if (date.kob_type != GX_DATE_TYPE || !wanted.contains(date.name)) continue;
+      if (date.kob_type != GX_DATE_TYPE || !(may_be_any || wanted.contains(date.name))) continue;
       if (date.index != date.kFirst && !reads_all_) return true;
       add_to(questions,
              "EXISTS (SELECT 1 FROM " + quoted(table) + " WHERE " + quoted(from_utf8(date.name)) +
