@@ -11,11 +11,7 @@
 #include "own/sql/known_tables.h"
 #include "own/sql/own_file.h"
 #include "own/sql/sql_definitions.h"
-#include "own/sql/sql_edits.h"
 #include "own/sql/type_rules.h"
-#include "own/sql/worded_text.h"
-#include "own/tables/table_definition.h"
-#include "own/tables/view_expressions.h"
 #include "own/tables/whole_numbers.h"
 #include "server/store/database/texts.h"
 

@@ -1,8 +1,6 @@
 #include "own/sql/own_file.h"
 
-#include <algorithm>
 #include <functional>
-#include <utility>
 
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_definitions.h"
@@ -10,7 +8,6 @@
 #include "own/sql/sql_tree.h"
 #include "own/sql/worded_text.h"
 #include "own/tables/view_expressions.h"
-#include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
 namespace {
