@@ -99,6 +99,26 @@ TEST_F(AttachedStores, ComeBehindTheSessionAndTheStore) {
   EXPECT_EQ(number(question), 1);
 }
 
+// A view shows the tables of its own file, and is the one that its name finds.
+TEST_F(AttachedStores, ShowWhatTheirViewsMean) {
+  const std::string old = " AS SELECT id, coalesce(seen, seen) AS day FROM visits";
+  attach("north", std::string(kDates) + "; CREATE VIEW apart" + old);
+  ASSERT_EQ(run("CREATE TABLE main.visits (id integer, seen date)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO visits VALUES (1, '2019-05-01'), (2, '2021-01-31')"), GXE_SUCCESS);
+  ASSERT_EQ(run(("CREATE VIEW main.days" + old).c_str()), GXE_SUCCESS);
+  const auto expect_one = [&](const char* view) {
+    const std::string count = "SELECT count(*) FROM " + std::string(view);
+    EXPECT_EQ(number(count + " WHERE day < '2020-01-01'"), 1) << view;
+    EXPECT_EQ(number(count + " WHERE day = '2021-01-31'"), 1) << view;
+  };
+  for (const char* view : {"days", "main.days", "apart", "north.apart"}) expect_one(view);
+  ASSERT_EQ(run("CREATE TEMP TABLE visits (id integer, seen varchar(30))"), GXE_SUCCESS);
+  for (const char* view : {"days", "main.days", "apart", "north.apart"}) expect_one(view);
+  ASSERT_EQ(run("INSERT INTO temp.visits VALUES (1, '2019-05-01'), (2, '2021-01-31')"), 0);
+  ASSERT_EQ(run(("CREATE TEMP VIEW days" + old).c_str()), GXE_SUCCESS);
+  for (const char* view : {"days", "main.days", "temp.days"}) expect_one(view);
+}
+
 // What they name lies in their own file. So this stays whole where it is opened by itself, and
 // there its triggers follow its tables.
 TEST_F(AttachedStores, HaveViewsTriggersAndIndexesOfTheirOwn) {

@@ -932,7 +932,12 @@ TEST_F(Dates, MayBeTextsOfOtherPrograms) {
       {"WHERE id IN (WITH q (i, s, d, h, m) AS (SELECT * FROM visits) SELECT i FROM q WHERE s < "
        "'2020-12-31')",
        "5"},
+      {"WHERE id IN (SELECT s.id FROM shown s WHERE s.d BETWEEN '2020-01-01' AND '2021-01-01') "
+       "ORDER BY id",
+       "1257"},
+      {"WHERE id IN (SELECT q.id FROM (SELECT * FROM shown) q WHERE q.d < '2020-12-31')", "5"},
   };
+  ASSERT_EQ(run("CREATE VIEW shown AS SELECT id, coalesce(seen, day) AS d FROM visits"), 0);
   const char* const kIndexes[] = {nullptr, "id, seen", "seen"};
   for (const char* columns : kIndexes) {
     if (columns)
@@ -1005,14 +1010,23 @@ TEST_F(Dates, MayBeTextsOfDaysBesideThoseOfMoments) {
       EXPECT_NE(plan.find("by_at (at"), plan.npos) << sign << day << ": " << plan;
     }
   // A bound moment is later than its day.
+  double bound = 44197.5;  // 2021-01-01 12:00
+  const auto bind = [&] {
+    static uint16_t is_there = GX_VALUE_PRESENT;
+    EXPECT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &bound, &is_there), 0);
+  };
   const auto count_with = [&](const char* condition) {
-    double day = 44197.5;  // 2021-01-01 12:00
-    uint16_t is_there = GX_VALUE_PRESENT;
-    EXPECT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &day, &is_there), 0);
+    bind();
     return number("SELECT count(*) FROM held WHERE " + std::string(condition));
   };
   EXPECT_EQ(count_with("date(at) > ?"), 2);
   EXPECT_EQ(count_with("date(TIMESTAMP '2021-02-03 04:05:06') >= ?"), 2);
+  bound = 44227;  // 2021-01-31
+  EXPECT_EQ(count_with("at IN (?)"), 1);
+  EXPECT_EQ(count_with("at IN (?, '2021-02-01 10:00:00', 'never')"), 2);
+  EXPECT_EQ(count_with("at NOT IN ('never', ?)"), 1);
+  bind();
+  EXPECT_NE(plan_of("SELECT * FROM held WHERE at IN (?)").find("by_at (at"), std::string::npos);
   // Some keep seconds in such a column, and bind them.
   run_elsewhere("INSERT INTO held (at) VALUES (1609840800), (1700000000)");
   int32_t seconds = 1650000000;
@@ -1047,6 +1061,23 @@ TEST_F(Dates, LeaveNamesOfColumnsAlone) {
     EXPECT_STREQ(column.column_name, expression);
     ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   }
+}
+
+// "my.day" is one name, and no column of a table.
+TEST_F(Dates, AreKnownByNamesWithPoints) {
+  ASSERT_EQ(run("CREATE TABLE \"odd.one\" (id integer, \"my.day\" date, \"my.time\" timestamptz)"),
+            0);
+  ASSERT_EQ(run("INSERT INTO \"odd.one\" VALUES (1, '2021-01-31', '2021-01-31 23:00:00+00'), "
+                "(2, '2022-01-31', '2022-01-31 23:00:00+00')"),
+            0);
+  for (const char* condition :
+       {"\"my.day\" < '2021-06-01'", "\"odd.one\".\"my.day\" BETWEEN '2021-01-31' AND '2021-02-01'",
+        "\"my.time\" = '2021-02-01 00:00:00+01'",
+        "\"my.day\" IN (SELECT o.\"my.day\" FROM \"odd.one\" o WHERE o.\"my.day\" < '2021-06-01')"})
+    EXPECT_EQ(number(std::string("SELECT count(*) FROM \"odd.one\" WHERE ") + condition), 1)
+        << condition;
+  ASSERT_EQ(run("DELETE FROM \"odd.one\" WHERE \"my.day\" < '2021-06-01'"), 0);
+  EXPECT_EQ(number("SELECT min(id) FROM \"odd.one\""), 2);
 }
 
 TEST_F(Dates, AreFoundByIndexes) {

@@ -381,7 +381,12 @@ TEST_F(Sql, LeavesBoundNumbersWhatTheyAre) {
   };
   EXPECT_EQ(run_with(0.0775, "SELECT count(*) FROM t WHERE a * (1 + ?) > 10.882"), "1; ");
   EXPECT_EQ(run_with(5.55, "SELECT count(*) FROM t WHERE coalesce(?, 0) > 5.5"), "1; ");
-  EXPECT_EQ(run_with(7, "SELECT count(*) FROM t WHERE trim(code) = ? AND code = '7'"), "1; ");
+  // Beside a text it is one, wherever that comes from.
+  ASSERT_EQ(run("CREATE VIEW v AS SELECT trim(code) AS w FROM t"), 0);
+  for (const char* given :
+       {"t WHERE trim(code) = ? AND code = '7'", "v WHERE w = ?", "(SELECT * FROM v) q WHERE w = ?",
+        "(WITH r AS (SELECT trim(code) AS w FROM t) SELECT w FROM r WHERE w = ?) q"})
+    EXPECT_EQ(run_with(7, ("SELECT count(*) FROM " + std::string(given)).c_str()), "1; ") << given;
   bind(5.55);
   EXPECT_EQ(run("UPDATE t SET a = coalesce(?, 0)"), 0);
   EXPECT_EQ(rows("SELECT count(*) FROM t WHERE a = 5.55"), "1; ");

@@ -185,9 +185,17 @@ TEST_F(TriggersInSql, MeanTheTablesOfTheStore) {
   KOB_ONLY_SQLITE("PostgreSQL looks for the table when the trigger runs");
   ASSERT_EQ(run("CREATE TABLE log (id integer, day varchar(30))"), 0);
   ASSERT_EQ(run("CREATE TEMP TABLE log (id integer, day timestamp)"), 0);
-  ASSERT_EQ(with_trigger("INSERT INTO log VALUES (new.id, new.seen)"), 0);
-  ASSERT_EQ(run("INSERT INTO visits (id, seen) VALUES (1, '2021-02-03')"), 0);
-  EXPECT_EQ(number("SELECT count(*) FROM main.log WHERE day = '2021-02-03 00:00:00'"), 1);
+  for (const std::string table : {"visits", "main.visits"}) {
+    ASSERT_EQ(run(("CREATE TRIGGER a AFTER INSERT ON " + table +
+                   " BEGIN INSERT INTO log VALUES (new.id, new.seen); END")
+                      .c_str()),
+              0);
+    ASSERT_EQ(run("INSERT INTO visits (id, seen) VALUES (1, '2021-02-03')"), 0);
+    EXPECT_EQ(number("SELECT count(*) FROM main.log WHERE day = '2021-02-03 00:00:00'"), 1)
+        << table;
+    ASSERT_EQ(run("DELETE FROM main.log"), 0);
+    drop_trigger();
+  }
 }
 
 }  // namespace

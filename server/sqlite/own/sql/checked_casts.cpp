@@ -185,14 +185,11 @@ std::string with_checked_casts(Session& s, const std::string& sql) {
   using For = CheckedCasts::For;
   if (!has_letters_of(sql, "cast") && sql.find("::") == sql.npos) return sql;
   const AsItStands questions(s);
-  Tokens word(sql);
-  const bool is_made = word.is("CREATE");
-  word.next();
-  while (word.is("TEMP") || word.is("TEMPORARY")) word.next();
+  const DefinedName made(sql);
   // An index serves the queries that have its very words.
-  if (is_made && (word.is("INDEX") || word.is("UNIQUE"))) return sql;
+  if (made.is("INDEX")) return sql;
   std::string text;
-  if (is_made && word.is("VIEW")) {
+  if (made.is("VIEW")) {
     text = CheckedCasts(s, sql, For::kView).text();
   } else if (defined_expressions(sql).empty()) {
     constexpr std::string_view kTypes[] = {"bool", "numeric", "decimal"};

@@ -6,23 +6,6 @@
 
 namespace kob::store {
 
-// Where the last part of a name begins. A quoted one may have points of its own.
-static size_t last_part(std::string_view name) {
-  size_t begin = 0;
-  for (Tokens part(name); part; part.next()) begin = part.begin();
-  return begin;
-}
-
-std::string_view column_in(std::string_view name) {
-  return name.substr(last_part(name));
-}
-
-std::string_view owner_in(std::string_view name) {
-  const size_t column = last_part(name);
-  const std::string_view before = name.substr(0, name.substr(0, column).rfind('.') + 1);
-  return column ? column_in(before.substr(0, before.size() - 1)) : "";
-}
-
 const std::vector<std::string>& ColumnOwners::columns_of(const SqlSelect& select,
                                                          const SqlTable& table) {
   const auto [found, is_new] = columns_.try_emplace(&table);

@@ -31,10 +31,6 @@ class ColumnOwners {
   std::map<const SqlTable*, std::vector<std::string>> columns_;
 };
 
-// "main.t.id" without "id", and the other way round.
-std::string_view owner_in(std::string_view name);
-std::string_view column_in(std::string_view name);
-
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_SQLITE_OWN_SQL_COLUMN_OWNERS_H_

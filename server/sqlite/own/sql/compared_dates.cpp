@@ -125,6 +125,7 @@ void DatedStatement::look_at_comparison(const SqlExpression& e) {
     narrow(e);
     narrow_day(e);
     find_by_letters(e);
+    find_bound_days(e);
     keeps_time_ = e.is("IS");
     if (!test_texts_apart(e) && !compare_held_moments(e) && !compare_moments(e))
       meet(e.parts[0], e.parts[1], e.is("IN"));
@@ -462,6 +463,11 @@ static bool must_be_dates(const Expressions& all) {
   return false;
 }
 
+// "a NOT IN (1)", "a NOT BETWEEN 1 AND 2"
+static bool is_negated(const SqlExpression& e) {
+  return Tokens({e.parts[0].text.end(), e.text.end()}).is("NOT");
+}
+
 // "told IN ('1899-12', '')", where another program keeps texts: one of them is a date, and with it
 // the column. What is none is looked for besides, by its letters.
 void DatedStatement::find_by_letters(const SqlExpression& e) {
@@ -484,10 +490,30 @@ void DatedStatement::find_by_letters(const SqlExpression& e) {
     add_to(texts, std::string(text->text));
     by_letters_.insert(text->text.data());
   }
-  const bool is_negated = !Tokens({name.text.end(), e.text.end()}).is("IN");
   surround(e.text, "(",
-           (is_negated ? " AND " : " OR ") + std::string(name.text) +
-               (is_negated ? " NOT IN (" : " IN (") + texts + "))");
+           (is_negated(e) ? " AND " : " OR ") + std::string(name.text) +
+               (is_negated(e) ? " NOT IN (" : " IN (") + texts + "))");
+}
+
+// "at IN (?, ?)", where another program keeps "2021-05-05 00:00:00", and a day is bound: as texts
+// the two are apart. An index still finds the rows of that day.
+void DatedStatement::find_bound_days(const SqlExpression& e) {
+  const SqlExpression& name = e.parts[0];
+  if (!e.is("IN") || name.kind != Kind::kName || is_kept_) return;
+  const Dated is = dated(name);
+  if (!is.is_column || is.is_half()) return;
+  const std::string column(name.word);
+  std::string rows;
+  for (const SqlExpression& part : e.parts[1].parts) {
+    if (part.kind != Kind::kMarker) continue;
+    const std::string day = "kob_date(?" + std::to_string(part.place) + ", 0)";
+    add_to(rows,
+           column + " >= date(" + day + ") AND " + column + " < date(" + day +
+               ", '+1 day') AND kob_date(" + column + ", 0) = " + day,
+           " OR ");
+  }
+  if (rows.empty()) return;
+  surround(e.text, "(", is_negated(e) ? " AND (" + rows + ") IS NOT TRUE)" : " OR " + rows + ")");
 }
 
 // "day IN ('2021-01-31 12:30', seen)": such texts are what the first one is, a day, and other
@@ -613,8 +639,8 @@ bool DatedStatement::compare_held_moments(const SqlExpression& e) {
   // "2021-05-05 00:00:00" comes behind "2021-05-05": some comparisons hold all the same.
   const bool is_right = is_turned ? e.is("<=") || e.is(">") : e.is(">=") || e.is("<");
   if (is_right && is_day(first)) return true;
-  const bool is_negated = is_between && !Tokens({name.text.end(), e.text.end()}).is("BETWEEN");
-  if (is_right || is_negated || !may_be_day(last) || !may_be_day(first)) return false;
+  if (is_right || (is_between && is_negated(e)) || !may_be_day(last) || !may_be_day(first))
+    return false;
   // Programs that keep seconds there bind such, which are no day for date().
   const auto day = [](const SqlExpression& value, const char* change, const char* instead) {
     if (!value.place) return "date(" + std::string(value.text) + change + ")";
@@ -652,7 +678,7 @@ void DatedStatement::narrow(const SqlExpression& e) {
   const SqlExpression &name = e.parts[is_turned], &value = e.parts[!is_turned];
   const bool is_value = value.kind == Kind::kText || value.kind == Kind::kMarker;
   if (name.kind != Kind::kName || !is_value || is_kept_ || !dated(name).is_moment()) return;
-  const TablesInSql::Column* known = column(name.word);
+  const TablesInSql::Column* known = column(unquoted(column_in(name.word)));
   if (!known || known->index == known->kNone || e.word.find_first_of("<>=") == e.word.npos) return;
   if (e.is("<>")) return;
   const std::string column(name.word);

@@ -10,14 +10,12 @@
 #include "own/database/dates.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
-#include "own/sql/column_owners.h"
 #include "own/tables/whole_numbers.h"
 
 namespace kob::store {
 
 using Kind = SqlExpression::Kind;
 
-// Types of markers, of which those at these places are dates.
 std::vector<DeclaredType> with_dates(const std::set<int>& places) {
   std::vector<DeclaredType> types(places.empty() ? 0 : *places.rbegin(), {0, 0});
   for (const int place : places) types[place - 1].kob_type = GX_DATE_TYPE;
@@ -50,7 +48,6 @@ Wording DatedStatement::word() {
 
 // --- What there is ------------------------------------------------------------------------------
 
-// Words by which SQL itself makes dates.
 bool names_date(std::string_view word) {
   constexpr std::string_view kWords[] = {
       "CURRENT_DATE", "CURRENT_TIMESTAMP", "date",     "datetime", "timestamp",
@@ -83,11 +80,10 @@ bool DatedStatement::may_be_dated(std::string_view text) const {
   return first != names_.end() && *first < text.data() + text.size();
 }
 
-const TablesInSql::Column* DatedStatement::column(std::string_view name) const {
-  const std::string last = unquoted(name.substr(name.rfind('.') + 1));
+const TablesInSql::Column* DatedStatement::column(const std::string& name) const {
   for (const FoundTable& table : tables_)
     for (const TablesInSql::Column& column : dates_of(s_, table))
-      if (is_same_word(column.name, last)) return &column;
+      if (is_same_word(column.name, name)) return &column;
   return nullptr;
 }
 
@@ -120,12 +116,10 @@ Dated DatedStatement::first_dated(const Expressions& all) {
 
 // Is it a column of a table expression, which may have given it the name of another one?
 static bool may_be_renamed(const SqlExpression& name) {
-  const size_t point = name.word.rfind('.');
-  const std::string owner = point == name.word.npos ? "" : unquoted(name.word.substr(0, point));
+  const std::string owner = unquoted(owner_in(name.word));
   for (const SqlSelect* select = name.scope; select; select = select->query->outer)
     for (const SqlTable& table : select->tables) {
-      const std::string called = unquoted(table.alias.empty() ? table.name : table.alias);
-      if (!owner.empty() && !is_same_word(called, owner)) continue;
+      if (!owner.empty() && !is_same_word(unquoted(table.called()), owner)) continue;
       if (!owner.empty() || is_table_expression(table, select->query))
         return is_table_expression(table, select->query);
     }
@@ -159,8 +153,9 @@ void DatedStatement::find_renamed(const SqlQuery& query,
 
 // The columns whose values a name may show. What is computed of them has no texts.
 auto DatedStatement::columns_behind(const SqlExpression& name) -> Names {
-  Names found({unquoted(column_in(name.word))}, comes_before);
-  if (!may_be_renamed(name) && column(name.word)) return found;
+  const std::string own = unquoted(column_in(name.word));
+  Names found({own}, comes_before);
+  if (!may_be_renamed(name) && column(own)) return found;
   if (!renamed_) {
     renamed_.emplace();
     for (const SqlQuery* query : queries_) {
@@ -180,11 +175,18 @@ auto DatedStatement::columns_behind(const SqlExpression& name) -> Names {
 // but not where the dates stand behind another column. Without one each row is looked at anyway.
 bool DatedStatement::may_hold_text(const SqlExpression& name) {
   const Names wanted = columns_behind(name);
+  // What a view computes of dates, as in coalesce(seen, day), has no declaration. It may have the
+  // texts of any column: a view leaves them as they are.
+  const bool may_be_any = std::ranges::any_of(tables_, [&](const FoundTable& table) {
+    return std::ranges::any_of(dates_of(s_, table), [&](const TablesInSql::Column& column) {
+      return has_letters(column.kob_type) && wanted.contains(column.name);
+    });
+  });
   std::string questions;
   for (const FoundTable& table : tables_) {
     if (is_servers(table.name)) continue;
     for (const TablesInSql::Column& date : dates_of(s_, table)) {
-      if (date.kob_type != GX_DATE_TYPE || !wanted.contains(date.name)) continue;
+      if (date.kob_type != GX_DATE_TYPE || !(may_be_any || wanted.contains(date.name))) continue;
       if (date.index != date.kFirst && !reads_all_) return true;
       add_to(questions,
              "EXISTS (SELECT 1 FROM " + quoted(table) + " WHERE " + quoted(from_utf8(date.name)) +

@@ -86,7 +86,7 @@ class DatedStatement {
   Dated dated(const SqlExpression& e);
   Dated first_dated(const Expressions& all);
   Dated date_of_texts(const Expressions& all);
-  const TablesInSql::Column* column(std::string_view name) const;
+  const TablesInSql::Column* column(const std::string& name) const;
   using Names = std::set<std::string, decltype(&comes_before)>;
   void find_renamed(const SqlQuery& query, const std::vector<std::string_view>& names);
   Names columns_behind(const SqlExpression& name);
@@ -116,6 +116,7 @@ class DatedStatement {
   void look_at_part(const SqlExpression& e);
   void meet(const SqlExpression& a, const SqlExpression& b, bool is_in);
   void find_by_letters(const SqlExpression& e);
+  void find_bound_days(const SqlExpression& e);
   void refuse_texts_in(const SqlExpression& a, const SqlExpression& b);
   void meet(const Expressions& all, Use what = Use::kComparison);
   void look_at_sum(const SqlExpression& e, bool is_told);  // to be a date

@@ -9,9 +9,10 @@
 #include <vector>
 
 #include "own/database/columns.h"
-#include "own/sql/column_owners.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/known_tables.h"
+#include "own/sql/named_columns.h"
+#include "own/sql/own_file.h"
 #include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"
 #include "server/store/database/sql_tokens.h"
@@ -40,7 +41,8 @@ class TextMarkers {
   static std::vector<DeclaredType> types_of_their_own(size_t num_markers);
   int marker_in(const SqlExpression& e);
   bool may_be_number(const SqlExpression& e);
-  bool is_given_by_text(const SqlExpression& name);
+  bool is_given_by_text(const SqlSelect& scope, const std::string& wanted);
+  bool gives_text(const SqlQuery::Named& rows, const std::string& wanted);
   // Those that have been found since then stay numbers when numbers are bound.
   void take_numbers(size_t since) {
     for (size_t i = since; i < found_.size(); ++i) found_[i].takes_numbers = true;
@@ -54,12 +56,21 @@ class TextMarkers {
   const SqlStatement statement_;
   ExpressionTypes types_;
   ExpressionTypes origins_;              // where each marker has a type that nothing else has
+  std::set<const SqlQuery*> looked_at_;  // just now, see gives_text()
   std::set<int> counted_;                // markers of sub-selects that stand in a sum as well
   std::vector<DeclaredColumn> columns_;  // of the table that is written
   std::vector<DateMarker> found_;
 };
 
 constexpr int32_t kFirstOwnType = 1'000'000;
+
+// The part of a WITH that a table is, or null.
+const SqlQuery::Named* named_query(const SqlTable& table, const SqlQuery* query) {
+  for (; query && table.schema.empty(); query = query->around)
+    for (const SqlQuery::Named& named : query->named)
+      if (is_same_word(unquoted(named.name), unquoted(table.name))) return &named;
+  return nullptr;
+}
 
 std::vector<DeclaredType> TextMarkers::types_of_their_own(size_t num_markers) {
   std::vector<DeclaredType> types;
@@ -130,27 +141,42 @@ void TextMarkers::meet(const SqlExpression& a, const SqlExpression& b) {
   meet(all);
 }
 
-// "(SELECT trim(code) AS w FROM t)", of which the name is w.
-bool TextMarkers::is_given_by_text(const SqlExpression& name) {
-  const std::string wanted = unquoted(column_in(name.word));
-  const auto is_it = [&](const SqlSelect& select) {
-    return std::ranges::any_of(select.items, [&](const SqlSelect::Item& item) {
-      return is_same_word(name_of(select, item), wanted) && !may_be_number(item.value);
-    });
+// "(SELECT trim(code) AS w FROM t)", of which the name is w; also in a WITH or a view.
+bool TextMarkers::is_given_by_text(const SqlSelect& scope, const std::string& wanted) {
+  return std::ranges::any_of(scope.tables, [&](const SqlTable& table) {
+    if (table.query) return gives_text({{}, {}, table.query}, wanted);
+    if (const SqlQuery::Named* named = named_query(table, scope.query))
+      return gives_text(*named, wanted);
+    const std::string view = shown_by(s_, found_table(s_, table));
+    if (view.empty()) return false;
+    TextMarkers shown(s_, view, 0);
+    return shown.gives_text(shown.statement_.query().named[0], wanted);
+  });
+}
+
+bool TextMarkers::gives_text(const SqlQuery::Named& rows, const std::string& wanted) {
+  if (!rows.columns.empty() && has_star(*rows.query)) return false;  // of which nobody knows each
+  if (!looked_at_.insert(rows.query.get()).second) return false;     // a recursive one asks itself
+  const auto gives_it = [&](const auto& select) {
+    for (size_t i = 0; i < select->items.size(); ++i) {
+      const SqlSelect::Item& item = select->items[i];
+      const std::string name =
+          i < rows.columns.size() ? unquoted(rows.columns[i]) : name_of(*select, item);
+      if (is_same_word(name, wanted)) return !may_be_number(item.value);
+    }
+    return is_given_by_text(*select, wanted);  // by a "*"
   };
-  if (!name.scope) return false;
-  for (const SqlTable& table : name.scope->tables)
-    if (table.query &&
-        std::ranges::any_of(table.query->selects, [&](const auto& one) { return is_it(*one); }))
-      return true;
-  return false;
+  const bool is_it = std::ranges::any_of(rows.query->selects, gives_it);
+  looked_at_.erase(rows.query.get());
+  return is_it;
 }
 
 // Columns that aren't of texts hold what they are given, and so does JSON: there 5 is no '5'.
 bool TextMarkers::may_be_number(const SqlExpression& e) {
   if (e.kind == Kind::kName) {
     const std::string declaration = types_.declaration(e);
-    return declaration.empty() ? !is_given_by_text(e) : !makes_texts(declaration);
+    if (!declaration.empty()) return !makes_texts(declaration);
+    return !e.scope || !is_given_by_text(*e.scope, unquoted(column_in(e.word)));
   }
   if (e.kind == Kind::kSelect) {
     const auto& items = e.query->selects[0]->items;

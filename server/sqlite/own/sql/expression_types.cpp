@@ -8,15 +8,10 @@
 
 #include "own/database/columns.h"
 #include "own/database/searched_table.h"
-#include "own/sql/column_owners.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/own_file.h"
 #include "own/sql/sql_definitions.h"
-#include "own/sql/sql_edits.h"
 #include "own/sql/type_rules.h"
-#include "own/sql/worded_text.h"
-#include "own/tables/table_definition.h"
-#include "own/tables/view_expressions.h"
 #include "own/tables/whole_numbers.h"
 #include "server/store/database/texts.h"
 
@@ -248,7 +243,7 @@ struct ExpressionTypes::Known {
     std::string name;
   };
   using Columns = std::vector<Column>;
-  using Views = std::map<std::u16string, Columns>;
+  using Views = std::map<FoundTable, Columns>;
   Known(Session& session, const SqlStatement& given, std::vector<DeclaredType> bound,
         std::shared_ptr<Views> known = std::make_shared<Views>())
       : s(session), statement(given), markers(std::move(bound)), views(std::move(known)) {}
@@ -596,38 +591,17 @@ auto ExpressionTypes::Known::columns_of(const SqlSelect& select, const SqlTable&
   return columns_of_view(table);
 }
 
-// As view_expression(), for one in an attached file.
-static std::string attached_view(Session& s, const FoundTable& view) {
-  const std::string schema = quoted(from_utf8(view.schema));
-  Statement made = s.database.prepare("SELECT sql FROM " + schema +
-                                      ".sqlite_schema WHERE type = 'view' AND name = ? COLLATE "
-                                      "NOCASE");
-  if (!made.ok() || !made.bind(1, std::string_view(view.name)).step()) return {};
-  const std::string shown = query_of_view(made.bytes(0));
-  WordedText query(shown);
-  query.take(with_file(s, query, view.schema));
-  std::string columns;
-  const Statement all = s.database.prepare("SELECT * FROM " + quoted(view));
-  for (int i = 0; all.ok() && i < all.num_columns(); ++i)
-    add_to(columns, quoted(all.column_name(i)));
-  return columns.empty() ? "" : " (" + columns + ") AS (" + std::string(query.sql()) + "\n)";
-}
-
 auto ExpressionTypes::Known::columns_of_view(const SqlTable& table) -> std::optional<Columns> {
-  const bool is_temporary = is_same_word(unquoted(table.schema), "temp");
-  const std::u16string of_store = table_in_sql(is_temporary ? "" : table.schema, table.name),
-                       name = of_store.empty() ? from_utf8(table.text) : of_store;
-  if (const auto found = views->find(name); found != views->end())
+  const FoundTable view = found_table(s, table);
+  if (const auto found = views->find(view); found != views->end())
     return found->second.empty() ? std::nullopt : std::optional(found->second);
-  const std::string view =
-      of_store.empty() ? attached_view(s, name_of(table)) : view_expression(s, of_store);
-  if (view.empty()) return std::nullopt;
-  const std::string sql = "WITH kob_view" + view + " SELECT * FROM kob_view";
+  const std::string sql = shown_by(s, view);
+  if (sql.empty()) return std::nullopt;
   const SqlStatement shown(sql);
   // A view of this session may show the table whose name it has, and those of a strange file may
   // show each other.
-  views->emplace(name, Columns());
-  return (*views)[name] = Known(s, shown, {}, views).of(shown.query());
+  views->emplace(view, Columns());
+  return (*views)[view] = Known(s, shown, {}, views).of(shown.query());
 }
 
 // --- The types ----------------------------------------------------------------------------------

@@ -118,9 +118,11 @@ std::vector<std::string> schemas_in_order(Session& s) {
 }
 
 std::string schema_of(Session& s, std::string_view name) {
-  for (std::string& schema : schemas_in_order(s))
-    if (is_view(s, schema, name)) return std::move(schema);
-  return {};
+  return s.tables_in_sql->schemas.get(s, from_utf8(name), [&]() -> std::string {
+    for (std::string& schema : schemas_in_order(s))
+      if (is_view(s, schema, name)) return std::move(schema);
+    return {};
+  });
 }
 
 std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table,
@@ -220,7 +222,7 @@ void forget_old_tables(Session& s, const Prepared& statement) {
   }
   if (!is_old) return;
   known.tables.clear(), known.written.clear(), known.with_amounts.clear();
-  known.told = {};
+  known.told = {}, known.schemas = {};
 }
 
 }  // namespace kob::store

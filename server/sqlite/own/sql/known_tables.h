@@ -52,6 +52,7 @@ struct TablesInSql {
   std::map<FoundTable, bool> with_amounts;  // see has_amounts()
   // What SQLite tells of the columns that names mean, by the question (expression_types.cpp).
   Remembered<std::shared_ptr<const std::vector<ToldColumn>>, 200> told;
+  Remembered<std::string, 200> schemas;  // what schema_of() answers
 };
 
 // While one of them lives, statements are prepared as they stand: the server asks for what it wants

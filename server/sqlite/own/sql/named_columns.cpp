@@ -93,8 +93,7 @@ static std::string columns_of_star(const SqlSelect& select, const SqlExpression&
   if (has_same_names(select)) return {};
   for (const SqlTable& table : select.tables) {
     const bool is_meant =
-        star.text == "*" ||
-        is_same_word(unquoted(star.text.substr(0, star.text.rfind('.'))), unquoted(table.called()));
+        star.text == "*" || is_same_word(unquoted(owner_in(star.text)), unquoted(table.called()));
     if (!is_meant) continue;
     for (const std::string& column : types.columns_of(select, table)) {
       const int32_t type = types.of_column(select, table, column).kob_type;

@@ -1,15 +1,13 @@
 #include "own/sql/own_file.h"
 
-#include <algorithm>
 #include <functional>
-#include <utility>
 
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
 #include "own/sql/worded_text.h"
-#include "server/store/database/sql_tokens.h"
+#include "own/tables/view_expressions.h"
 
 namespace kob::store {
 namespace {
@@ -22,44 +20,23 @@ void for_each_table(const SqlStatement& statement,
         if (!table.query && table.arguments.empty()) show(table, query);
 }
 
-// "shop.visits.seen" without "shop."
-std::string_view without_first(std::string_view name) {
-  Tokens part(name);
-  part.next();
-  part.next();
-  return name.substr(std::min(part.begin(), name.size()));
-}
-
 }  // namespace
 
 std::string file_of_definition(std::string_view sql) {
-  Tokens token(explained(sql));
-  if (!token.is("CREATE")) return {};
-  token.next();
-  skip_words(&token, {"UNIQUE"});
-  const bool is_view = token.is("VIEW");
-  if (!is_view && !token.is("TRIGGER") && !token.is("INDEX")) return {};
-  token.next();
-  skip_words(&token, {"IF", "NOT", "EXISTS"});
-  std::string file = unquoted(*token);
-  token.next();
-  if (*token != ".") return is_view ? "main" : "";
-  return is_same_word(file, "temp") ? "" : file;
+  const DefinedName made(explained(sql));
+  const bool is_view = made.is("VIEW");
+  if (!is_view && !made.is("TRIGGER") && !made.is("INDEX")) return {};
+  if (made.is_temporary()) return {};
+  return made.schema.empty() && is_view ? "main" : unquoted(made.schema);
 }
 
 std::string file_of_statements(Session& s, std::string_view sql) {
-  std::string file = file_of_definition(sql);
-  Tokens token(sql);
-  token.next();
-  if (!file.empty() || !token.is("TRIGGER")) return file;
-  token.next();
-  skip_words(&token, {"IF", "NOT", "EXISTS"});
-  token.next();
-  if (*token == ".") return {};  // "temp.follow"
-  while (token && !token.is("ON")) token.next();
-  token.next();
+  const std::string file = file_of_definition(sql);
+  const DefinedName made(sql);
+  if (!file.empty() || !made.is("TRIGGER") || made.is_temporary()) return file;
   const AsItStands questions(s);
-  return schema_of(s, unquoted(*token)) == "main" ? "main" : "";
+  const bool has_file = !owner_in(made.table).empty();  // which SQLite lets be "main" alone
+  return has_file || schema_of(s, unquoted(made.table)) == "main" ? "main" : "";
 }
 
 std::string with_file(Session& s, const WordedText& text, const std::string& file) {
@@ -102,12 +79,27 @@ Wording without_file(const WordedText& text, const std::string& file) {
   });
   visit(text.tree(), [&](const SqlExpression& e) {
     if (e.kind != SqlExpression::Kind::kName) return;
-    const std::string_view rest = without_first(e.word);
-    if (without_first(rest).empty() || !is_same_word(unquoted(*Tokens(e.word)), file)) return;
-    edits.rewrite(e.word, rest, "", "");
+    const std::string_view schema = schema_in(e.word);
+    if (!schema.empty() && is_same_word(unquoted(schema), file))
+      edits.replace({e.word.data(), owner_in(e.word).data()}, "");
   });
   if (!wording.refused) wording.sql = edits.changed_text();
   return wording;
+}
+
+FoundTable found_table(Session& s, const SqlTable& table) {
+  FoundTable found = name_of(table);
+  if (found.schema.empty()) found.schema = schema_of(s, found.name);
+  return found;
+}
+
+std::string shown_by(Session& s, const FoundTable& view) {
+  const std::string expression = view.schema.empty() ? "" : view_expression(s, view);
+  if (expression.empty()) return {};
+  const std::string sql = "WITH kob_view" + expression + " SELECT * FROM kob_view";
+  WordedText shown(sql);
+  if (!is_same_word(view.schema, "temp")) shown.take(with_file(s, shown, view.schema));
+  return std::string(shown.sql());
 }
 
 std::string trigger_of_file(std::string_view sql, const std::string& file) {
@@ -120,19 +112,9 @@ std::string trigger_of_file(std::string_view sql, const std::string& file) {
       }).sql;
   if (plain.empty()) plain = sql;
   SqlEdits edits(plain);
-  const auto leave_file = [&](const Tokens& name) {
-    const Tokens point(std::string_view(plain).substr(name.end()));
-    if (*point == ".")
-      edits.replace({plain.data() + name.begin(), plain.data() + name.end() + point.end()}, "");
-  };
-  Tokens token(plain);
-  while (token && !token.is("TRIGGER")) token.next();
-  token.next();
-  skip_words(&token, {"IF", "NOT", "EXISTS"});
-  leave_file(token);
-  while (token && !token.is("ON")) token.next();
-  token.next();
-  leave_file(token);
+  const DefinedName made(plain);
+  if (!made.schema.empty()) edits.replace({made.schema.data(), made.name.data()}, "");
+  edits.replace({made.table.data(), column_in(made.table).data()}, "");
   return edits.text();
 }
 

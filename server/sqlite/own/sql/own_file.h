@@ -19,6 +19,7 @@ namespace kob::store {
 
 class Session;
 class WordedText;
+struct SqlTable;
 
 // "shop", in which a definition of these kinds lies. Empty where it has no need of it: what belongs
 // to the session sees all files, and a trigger or an index without a file lies beside its table.
@@ -31,6 +32,10 @@ std::string with_file(Session& s, const WordedText& text, const std::string& fil
 // The same for what stands behind FROM.
 std::string rows_with_file(Session& s, const std::string& rows, const std::string& file);
 Wording without_file(const WordedText& text, const std::string& file);
+// Where a table lies that a statement names; without a schema when there is none.
+FoundTable found_table(Session& s, const SqlTable& table);
+// What a view shows: "WITH kob_view AS (...) SELECT * FROM kob_view". Empty for a table.
+std::string shown_by(Session& s, const FoundTable& view);
 // A trigger as somebody writes it who has opened the file by itself.
 std::string trigger_of_file(std::string_view sql, const std::string& file);
 

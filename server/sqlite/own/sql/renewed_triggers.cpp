@@ -6,6 +6,7 @@
 
 #include "own/database/hash.h"
 #include "own/database/stored_sql.h"
+#include "own/sql/sql_definitions.h"
 #include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"
 #include "server/store/database/sql_tokens.h"
@@ -63,18 +64,10 @@ std::optional<Divided> divide(std::string_view sql) {
 
 // That of a trigger which a text makes in the file itself; empty for any other text.
 std::string name_of_trigger(std::string_view sql) {
-  Tokens token(sql);
-  for (const char* word : {"CREATE", "TRIGGER"}) {
-    if (!token.is(word)) return "";
-    token.next();
-  }
-  for (const char* word : {"IF", "NOT", "EXISTS"})
-    if (token.is(word)) token.next();
-  const std::string name = unquoted(*token);
-  token.next();
-  if (*token != ".") return name;
-  token.next();
-  return is_same_word(name, "main") ? unquoted(*token) : "";
+  const DefinedName made(sql);
+  const std::string schema = unquoted(made.schema);
+  const bool is_in_file = !made.is_temporary() && (schema.empty() || is_same_word(schema, "main"));
+  return made.is("TRIGGER") && is_in_file ? unquoted(made.name) : "";
 }
 
 // The client's words. Nothing for a trigger of somebody else, or one that has been changed.

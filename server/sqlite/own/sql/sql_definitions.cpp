@@ -5,8 +5,6 @@
 #include <utility>
 
 #include "own/database/columns.h"
-#include "own/sql/column_owners.h"
-#include "own/sql/own_file.h"
 #include "own/sql/sql_tree.h"
 #include "server/store/database/texts.h"
 
@@ -14,6 +12,12 @@ namespace kob::store {
 namespace {
 
 using DefinedExpressions = std::vector<DefinedExpression>;
+
+// Goes behind those of these words that stand here one after the other.
+void skip_words(Tokens* token, std::initializer_list<std::string_view> words) {
+  for (const std::string_view word : words)
+    if (token->is(word)) token->next();
+}
 
 // "main.visits": its last name is where the token stands in the end, and then behind it.
 std::string_view take_name(std::string_view sql, Tokens* token) {
@@ -144,18 +148,14 @@ DefinedExpression take_indexed(std::string_view sql, Tokens* token, const std::s
   return {DefinedExpression::kValue, term.substr(0, term.find_last_not_of(" \t\r\n") + 1), table};
 }
 
-DefinedExpressions of_index(std::string_view sql, Tokens token) {
-  Tokens first(sql);
-  first.next();
-  const bool is_unique = first.is("UNIQUE");
-  while (token && !token.is("ON")) token.next();
-  token.next();
-  const std::string table(take_name(sql, &token));
+DefinedExpressions of_index(std::string_view sql, const DefinedName& index) {
+  const std::string table(index.table);
+  Tokens token = index.behind;
   DefinedExpressions all;
   while (token && *token != ")") {
     token.next();  // the parenthesis, or a comma
     DefinedExpression term = take_indexed(sql, &token, table);
-    if (term.kind != DefinedExpression::kKey || is_unique) all.push_back(std::move(term));
+    if (term.kind != DefinedExpression::kKey || index.is_unique) all.push_back(std::move(term));
   }
   token.next();
   if (token.is("WHERE"))
@@ -163,13 +163,11 @@ DefinedExpressions of_index(std::string_view sql, Tokens token) {
   return all;
 }
 
-DefinedExpressions of_trigger(std::string_view sql, Tokens token) {
+DefinedExpressions of_trigger(std::string_view sql, const DefinedName& trigger) {
   DefinedExpressions all;
-  while (token && !token.is("ON")) token.next();
-  token.next();
-  const std::string_view named = take_name(sql, &token);
+  Tokens token = trigger.behind;
   // It lies beside its trigger (own_file.h).
-  const std::string table(file_of_definition(sql).empty() ? named : column_in(named));
+  const std::string table(trigger.is_temporary() ? trigger.table : column_in(trigger.table));
   const std::string rows = table + " AS new, " + table + " AS old";
   skip_words(&token, {"FOR", "EACH", "ROW"});
   const size_t condition = token.end();
@@ -191,46 +189,72 @@ DefinedExpressions of_trigger(std::string_view sql, Tokens token) {
   return all;
 }
 
-// "main.visits"
-void take_table(Tokens* token, DefinedTable* table) {
-  table->name = unquoted(**token);
-  token->next();
-  if (**token != ".") return;
-  token->next();
-  table->schema = std::exchange(table->name, unquoted(**token));
-  token->next();
+// Behind the name of the table.
+void read_columns(std::string_view sql, Tokens token, DefinedTable* table) {
+  if (*token != "(") return;
+  const std::string_view list = take_parentheses(sql, &token);
+  for (Tokens part(list); part; part.next()) {
+    if (is_one_of(part, {"CONSTRAINT", "PRIMARY", "UNIQUE", "CHECK", "FOREIGN"}))
+      table->constraints.push_back(read_to_end(list, &part));
+    else
+      table->columns.push_back(read_column(list, &part));
+  }
+  table->options = sql.substr(std::min(token.begin(), sql.size()));
+}
+
+// "ALTER TABLE shop.visits ADD COLUMN day date"
+DefinedTable changed_table(std::string_view sql) {
+  DefinedTable table;
+  Tokens token(sql);
+  for (const std::string_view word : {"ALTER", "TABLE"}) {
+    if (!token.is(word)) return table;
+    token.next();
+  }
+  const std::string_view name = take_name(sql, &token);
+  table.schema = unquoted(owner_in(name));
+  table.name = unquoted(column_in(name));
+  if (!token.is("ADD")) return table;
+  token.next();
+  skip_words(&token, {"COLUMN"});
+  table.columns.push_back(read_column(sql, &token));
+  return table;
 }
 
 }  // namespace
 
+DefinedName::DefinedName(std::string_view sql) : behind(sql) {
+  if (!behind.is("CREATE")) return;
+  behind.next();
+  says_temporary = is_one_of(behind, {"TEMP", "TEMPORARY"});
+  is_unique = behind.is("UNIQUE");
+  if (says_temporary || is_unique) behind.next();
+  if (!is_one_of(behind, {"TABLE", "VIEW", "INDEX", "TRIGGER"})) return;
+  kind = *behind;
+  behind.next();
+  skip_words(&behind, {"IF", "NOT", "EXISTS"});
+  const std::string_view named = take_name(sql, &behind);
+  schema = owner_in(named);
+  name = column_in(named);
+  if (!is("INDEX") && !is("TRIGGER")) return;
+  while (behind && !behind.is("ON")) behind.next();
+  behind.next();
+  table = take_name(sql, &behind);
+}
+
+bool DefinedName::is_temporary() const {
+  return says_temporary || is_same_word(unquoted(schema), "temp") ||
+         is_same_word(unquoted(owner_in(table)), "temp");
+}
+
 DefinedTable defined_table(std::string_view sql) {
+  const DefinedName made(sql);
+  if (!made.is("TABLE")) return changed_table(sql);
   DefinedTable table;
-  Tokens token(sql);
-  table.is_new = token.is("CREATE");
-  if (!table.is_new && !token.is("ALTER")) return table;
-  token.next();
-  table.is_temporary = table.is_new && is_one_of(token, {"TEMP", "TEMPORARY"});
-  if (table.is_temporary) token.next();
-  if (!token.is("TABLE")) return table;
-  token.next();
-  if (table.is_new) skip_words(&token, {"IF", "NOT", "EXISTS"});
-  take_table(&token, &table);
-  if (!table.is_new) {
-    if (!token.is("ADD")) return table;
-    token.next();
-    skip_words(&token, {"COLUMN"});
-    table.columns.push_back(read_column(sql, &token));
-    return table;
-  }
-  if (*token != "(") return table;
-  const std::string_view list = take_parentheses(sql, &token);
-  for (Tokens part(list); part; part.next()) {
-    if (is_one_of(part, {"CONSTRAINT", "PRIMARY", "UNIQUE", "CHECK", "FOREIGN"}))
-      table.constraints.push_back(read_to_end(list, &part));
-    else
-      table.columns.push_back(read_column(list, &part));
-  }
-  table.options = sql.substr(std::min(token.begin(), sql.size()));
+  table.schema = unquoted(made.schema);
+  table.name = unquoted(made.name);
+  table.is_new = true;
+  table.is_temporary = made.says_temporary;
+  read_columns(sql, made.behind, &table);
   return table;
 }
 
@@ -240,34 +264,12 @@ bool has_word(std::string_view sql, std::string_view word) {
   return false;
 }
 
-void skip_words(Tokens* token, std::initializer_list<std::string_view> words) {
-  for (const std::string_view word : words)
-    if (token->is(word)) token->next();
-}
-
-bool makes_trigger(std::string_view sql) {
-  Tokens token(sql);
-  if (!token.is("CREATE")) return false;
-  token.next();
-  skip_words(&token, {"TEMP", "TEMPORARY"});
-  return token.is("TRIGGER");
-}
-
 std::vector<DefinedExpression> defined_expressions(std::string_view sql) {
-  Tokens token(sql);
-  if (token.is("ALTER")) return of_columns(defined_table(sql));
-  if (!token.is("CREATE")) return {};
-  token.next();
-  skip_words(&token, {"TEMP", "TEMPORARY", "UNIQUE"});
-  const bool is_table = token.is("TABLE"), is_index = token.is("INDEX"),
-             is_trigger = token.is("TRIGGER");
-  token.next();
-  skip_words(&token, {"IF", "NOT", "EXISTS"});
-  if (unquoted(*token).starts_with("kob_")) return {};
-  return is_table     ? of_columns(defined_table(sql))
-         : is_index   ? of_index(sql, token)
-         : is_trigger ? of_trigger(sql, token)
-                      : DefinedExpressions();
+  const DefinedName made(sql);
+  if (unquoted(made.name).starts_with("kob_")) return {};
+  return made.is("INDEX")     ? of_index(sql, made)
+         : made.is("TRIGGER") ? of_trigger(sql, made)
+                              : of_columns(defined_table(sql));
 }
 
 Wording word_definition(

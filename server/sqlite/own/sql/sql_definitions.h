@@ -28,6 +28,21 @@ struct DefinedExpression {
   std::string rows;
 };
 
+// The first words of a definition: "CREATE UNIQUE INDEX IF NOT EXISTS shop.by_day ON visits". All
+// names are parts of the text, with their quotes.
+struct DefinedName {
+  explicit DefinedName(std::string_view sql);
+  // "TABLE", "VIEW", "INDEX" or "TRIGGER". Any other text defines none of them.
+  bool is(std::string_view word) const { return is_same_word(kind, word); }
+  // Is it gone when the session ends?
+  bool is_temporary() const;
+
+  bool says_temporary = false, is_unique = false;
+  std::string_view kind, schema, name;  // the schema is empty where there is none
+  std::string_view table;               // of an index or a trigger, "shop.visits"
+  Tokens behind;                        // at what follows all that
+};
+
 // A column as a text declares it, in parts of that text.
 struct DefinedColumn {
   std::string_view name, type, constraints;  // the last two may be empty
@@ -44,11 +59,6 @@ struct DefinedTable {
 DefinedTable defined_table(std::string_view sql);
 // Does a text say this word, outside of parentheses?
 bool has_word(std::string_view sql, std::string_view word);
-
-// Goes behind those of these words that stand here one after the other.
-void skip_words(Tokens* token, std::initializer_list<std::string_view> words);
-
-bool makes_trigger(std::string_view sql);
 
 // Nothing for any other statement, nor for what the server defines ("kob_..."): that has numbers.
 std::vector<DefinedExpression> defined_expressions(std::string_view sql);

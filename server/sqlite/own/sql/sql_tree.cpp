@@ -1115,6 +1115,23 @@ std::string unquoted(std::string_view name) {
   return letters;
 }
 
+// Counted from its end. A part in quotes may have points of its own.
+static std::string_view part_of(std::string_view name, size_t place) {
+  std::array<std::string_view, 3> parts;
+  for (Tokens part(name); part; part.next())
+    if (*part != ".") parts = {*part, parts[0], parts[1]};
+  return parts[place];
+}
+std::string_view column_in(std::string_view name) {
+  return part_of(name, 0);
+}
+std::string_view owner_in(std::string_view name) {
+  return part_of(name, 1);
+}
+std::string_view schema_in(std::string_view name) {
+  return part_of(name, 2);
+}
+
 std::string_view explained(std::string_view sql) {
   Tokens token(sql);
   if (token.is("EXPLAIN")) token.next();
@@ -1132,8 +1149,7 @@ std::string name_of(const SqlSelect& select, const SqlSelect::Item& item) {
          value->parts[0].text.data() == value->text.data())
     value = &value->parts[0];
   if (value->kind != SqlExpression::Kind::kName) return std::string(item.value.text);
-  const size_t point = value->word.rfind('.');
-  return unquoted(value->word.substr(point == std::string_view::npos ? 0 : point + 1));
+  return unquoted(column_in(value->word));
 }
 
 std::string with_clause(const SqlQuery* query) {

@@ -196,6 +196,10 @@ inline bool is_within(std::string_view part, std::string_view text) {
 }
 // The letters of a name that may stand in quotes.
 std::string unquoted(std::string_view name);
+// The parts of "main.t.id", as they stand there; empty where it has fewer.
+std::string_view column_in(std::string_view name);
+std::string_view owner_in(std::string_view name);
+std::string_view schema_in(std::string_view name);
 // What stands behind EXPLAIN, whose plan is that of the statement as SQLite gets it.
 std::string_view explained(std::string_view sql);
 // What SQLite calls a column of the result, but for capitals.

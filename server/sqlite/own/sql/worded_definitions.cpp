@@ -69,49 +69,43 @@ Wording word_trigger_statement(Session& s, std::string_view statement, std::stri
   return named.empty() ? wording : word_kept(s, statement, tables, rows_around, std::move(named));
 }
 
+// `file`: where the definition lies, see own_file.h.
 Wording word_expression(Session& s, const DefinedExpression& e, std::string_view statement,
-                        const std::vector<FoundTable>& tables) {
-  return e.kind == DefinedExpression::kStatement
-             ? word_trigger_statement(s, statement, e.rows, tables)
-             : word_kept(s, statement, tables);
-}
-
-Wording word_in_file(Session& s, DefinedExpression e, std::string_view statement,
-                     const std::vector<FoundTable>& tables, const std::string& file) {
-  e.rows = rows_with_file(s, e.rows, file);
+                        const std::vector<FoundTable>& tables, const std::string& file) {
   const bool is_statement = e.kind == DefinedExpression::kStatement;
-  WordedText text(statement, is_statement ? std::string_view(e.rows) : "");
+  const std::string rows = is_statement ? rows_with_file(s, e.rows, file) : "";
+  WordedText text(statement, rows);
   text.take(with_file(s, text, file));
-  Wording wording = word_expression(s, e, text.sql(), tables);
+  Wording wording = is_statement ? word_trigger_statement(s, text.sql(), rows, tables)
+                                 : word_kept(s, text.sql(), tables);
   if (wording.refused) return wording;
   text.take(std::exchange(wording.sql, {}));
   Wording kept = without_file(text, file);
   if (kept.refused) return kept;
   text.take(std::move(kept.sql));
-  if (text.sql() != statement) wording.sql = text.sql();
-  return wording;
+  return text.wording(std::move(wording));
 }
 
 }  // namespace
 
 Wording wording_of_definition(Session& s, std::string_view sql) {
+  const bool is_trigger = DefinedName(sql).is("TRIGGER");
   Wording refusal;
   for (const DefinedColumn& column : defined_table(sql).columns)
     if (const std::string why = why_no_type(column.type); s.preparing.is_clients && !why.empty())
       refusal.refused = {kWrongSql, from_utf8(why)};
   // The server puts triggers back in the words that they have.
-  if (refusal.refused || (!s.preparing.is_clients && makes_trigger(sql))) return refusal;
+  if (refusal.refused || (!s.preparing.is_clients && is_trigger)) return refusal;
   const std::string file = file_of_statements(s, sql);
   std::optional<std::vector<FoundTable>> tables;  // looked for when there is an expression
   const auto word = [&](const DefinedExpression& e, std::string_view statement) {
     if (e.kind == DefinedExpression::kKey) return word_key(s, e, file);
     if (e.kind == DefinedExpression::kDefault) return word_default(e.rows, e.text);
     if (!tables) tables = tables_in(s, sql, file);
-    return file.empty() ? word_expression(s, e, statement, *tables)
-                        : word_in_file(s, e, statement, *tables, file);
+    return word_expression(s, e, statement, *tables, file);
   };
   Wording wording = word_definition(sql, word);
-  if (makes_trigger(sql) && !wording.refused)
+  if (is_trigger && !wording.refused)
     wording.sql =
         with_given_words(wording.sql.empty() ? sql : wording.sql, trigger_of_file(sql, file));
   return wording;

@@ -20,9 +20,11 @@ bool names_its_columns(std::string_view sql) {
 
 // "*" finds a column more in a table whose rows are those of a state. So the columns of the view
 // are chosen by their names.
-std::string expression(Session& s, const std::u16string& view, const std::string& sql) {
+std::string expression(Session& s, const FoundTable& view, const std::string& sql) {
   std::string columns;
-  for (const ColumnOfTable& column : columns_of(s, view)) add_to(columns, quoted(column.name));
+  Statement column = s.database.prepare("SELECT name FROM pragma_table_info(?, ?)");
+  column.bind(1, std::string_view(view.name)).bind(2, std::string_view(view.schema));
+  while (column.step()) add_to(columns, quoted(column.text(0)));
   if (columns.empty()) return "";  // what it shows is gone
   const std::string query = piece_of_sql(from_utf8(query_of_view(sql)));
   return names_its_columns(sql) ? " (" + columns + ") AS (" + query + "\n)"
@@ -93,17 +95,27 @@ bool shows_union(Session& s, const std::vector<std::string>& tables) {
   return false;
 }
 
-std::string view_expression(Session& s, std::u16string_view view) {
-  Statement own = s.database.prepare(
-      "SELECT name, sql FROM temp.sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE");
-  if (own.bind(1, view).step()) return expression(s, own.text(0), std::string(own.bytes(1)));
+std::string view_expression(Session& s, const FoundTable& view) {
+  if (!is_same_word(view.schema, "main")) {
+    Statement other = s.database.prepare("SELECT sql FROM " + quoted(from_utf8(view.schema)) +
+                                         ".sqlite_schema WHERE type = 'view' AND name = ? COLLATE "
+                                         "NOCASE");
+    return other.bind(1, std::string_view(view.name)).step()
+               ? expression(s, view, std::string(other.bytes(0)))
+               : "";
+  }
   const ViewExpressions views = view_expressions(s);
   for (const ViewExpression& each : *views) {
-    if (!is_same_name(each.name, view)) continue;
-    if (!each.sql) each.sql = expression(s, each.name, each.definition);
+    if (!is_same_name(each.name, from_utf8(view.name))) continue;
+    if (!each.sql) each.sql = expression(s, view, each.definition);
     return *each.sql;
   }
   return {};
+}
+
+std::string view_expression(Session& s, std::u16string_view view) {
+  const std::string name = to_utf8(view), own = view_expression(s, {"temp", name});
+  return own.empty() ? view_expression(s, {"main", name}) : own;
 }
 
 }  // namespace kob::store

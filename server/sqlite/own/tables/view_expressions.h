@@ -24,6 +24,8 @@ struct ViewExpression {
 // " (columns) AS (SELECT ...)", for a view that is in the file, or of this session alone. Nothing
 // for another name.
 std::string view_expression(Session& s, std::u16string_view view);
+// The same for one in the schema that is named.
+std::string view_expression(Session& s, const FoundTable& view);
 
 // Does one of these tables show what several SELECTs give together?
 bool shows_union(Session& s, const std::vector<std::string>& tables);
