@@ -356,6 +356,7 @@ TEST_F(Connections, LoseNoRowsWithTheirLog) {
     GX_stream_free(stream);
     return status;
   };
+  const auto contents = [&] { return folder_.read(std::filesystem::path(path_).filename()); };
   ASSERT_EQ(run("CREATE TABLE t (name text UNIQUE)"), GXE_SUCCESS);
   for (const std::string ending : {"-wal", "-shm"}) {
     const std::string file = path_ + ending, insert = "INSERT INTO t VALUES ('" + ending + "')";
@@ -363,6 +364,9 @@ TEST_F(Connections, LoseNoRowsWithTheirLog) {
     ASSERT_TRUE(std::filesystem::remove(file));
     EXPECT_EQ(run("INSERT INTO t VALUES ('lost')"), GXE_DBMS_ERROR);
     EXPECT_THAT(error.err_msg1, testing::StartsWith(file + " was removed"));
+    const std::string store = contents();
+    EXPECT_EQ(run("PRAGMA wal_checkpoint"), GXE_SUCCESS);
+    EXPECT_TRUE(contents() == store) << "others may have begun a log of their own";
     for (const bool has_reader : {false, true}) {
       if (has_reader) std::ofstream(file) << "";  // so another program leaves it that has only read
       const Opened other = open("kob:sqlite:" + path_);

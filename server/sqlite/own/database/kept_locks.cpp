@@ -23,7 +23,7 @@ namespace {
 
 // SQLite's numbers for the locks on a log (https://sqlite.org/walformat.html): behind the rights to
 // write, to empty and to repair it come the places of those who read.
-constexpr int kRightToWrite = 0, kFirstPlace = 3;
+constexpr int kRightToWrite = 0, kRightToEmpty = 1, kFirstPlace = 3;
 constexpr int kHasLocks = 2;  // the version of functions from which on a file may have a log
 constexpr std::chrono::milliseconds kLongest{5};
 
@@ -91,6 +91,7 @@ class LocksOfFile : public sqlite3_io_methods {
 
   bool keep(int place);
   bool looks_too_soon(int place, int flags);
+  bool may_empty(int first, int count, int flags) const;
   int take_kept();
   int unlock(int place) {
     return usual_.xShmLock(file_, place, 1, SQLITE_SHM_UNLOCK | SQLITE_SHM_SHARED);
@@ -218,6 +219,14 @@ bool LocksOfFile::looks_too_soon(int place, int flags) {
          ++looks_for_writer_ < kLooks;
 }
 
+// Others may have begun a log of their own when this one was removed, and what it has would destroy
+// the store for them. That stays here until the last one closes it, who is alone. To repair the
+// index SQLite takes this right with another one.
+bool LocksOfFile::may_empty(int first, int count, int flags) const {
+  const bool is_asked = first == kRightToEmpty && count == 1 && flags & SQLITE_SHM_LOCK;
+  return !is_asked || !log_.removed();
+}
+
 // Who is alone with the store writes his log there, and removes it.
 int LocksOfFile::lock_store(sqlite3_file* file, int level) {
   LocksOfFile& self = of(file);
@@ -243,7 +252,7 @@ int LocksOfFile::map(sqlite3_file* file, int part, int size, int is_made, void v
 
 int LocksOfFile::lock(sqlite3_file* file, int first, int count, int flags) {
   LocksOfFile& self = of(file);
-  if (self.looks_too_soon(first, flags)) return SQLITE_BUSY;
+  if (self.looks_too_soon(first, flags) || !self.may_empty(first, count, flags)) return SQLITE_BUSY;
   const bool is_place = first >= kFirstPlace;
   if (is_place && flags == (SQLITE_SHM_UNLOCK | SQLITE_SHM_SHARED) && self.keep(first))
     return SQLITE_OK;
