@@ -356,6 +356,7 @@ TEST_F(Connections, LoseNoRowsWithTheirLog) {
     GX_stream_free(stream);
     return status;
   };
+  const auto contents = [&] { return folder_.read(std::filesystem::path(path_).filename()); };
   ASSERT_EQ(run("CREATE TABLE t (name text UNIQUE)"), GXE_SUCCESS);
   for (const std::string ending : {"-wal", "-shm"}) {
     const std::string file = path_ + ending, insert = "INSERT INTO t VALUES ('" + ending + "')";
@@ -363,17 +364,35 @@ TEST_F(Connections, LoseNoRowsWithTheirLog) {
     ASSERT_TRUE(std::filesystem::remove(file));
     EXPECT_EQ(run("INSERT INTO t VALUES ('lost')"), GXE_DBMS_ERROR);
     EXPECT_THAT(error.err_msg1, testing::StartsWith(file + " was removed"));
+    const std::string store = contents();
+    EXPECT_EQ(run("PRAGMA wal_checkpoint"), GXE_SUCCESS);
+    EXPECT_TRUE(contents() == store) << "others may have begun a log of their own";
     for (const bool has_reader : {false, true}) {
       if (has_reader) std::ofstream(file) << "";  // so another program leaves it that has only read
       const Opened other = open("kob:sqlite:" + path_);
       EXPECT_EQ(other.status, GXE_DBMS_ERROR);
       EXPECT_THAT(std::string(other.error.err_msg1) + other.error.err_msg2,
-                  testing::HasSubstr("was removed while others have the store open"));
+                  testing::HasSubstr("was removed while the store was open"));
     }
     GX_connection_free(handle_);
     SetUp();
     EXPECT_EQ(run(insert), GXE_DBMS_ERROR) << "the row is gone";
   }
+  // A program that knows nothing of that begins a log of its own. With what it brings into the
+  // store the pages of the first one make no sense.
+  for (const std::string ending : {"-wal", "-shm"}) std::filesystem::remove(path_ + ending);
+  const pid_t program = fork();
+  if (!program) {
+    sqlite3* store = nullptr;
+    sqlite3_open(path_.c_str(), &store);
+    _exit(sqlite3_exec(store, "DELETE FROM t", nullptr, nullptr, nullptr));
+  }
+  int state = 0;
+  waitpid(program, &state, 0);
+  EXPECT_EQ(state, 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(110));  // nobody looks more often
+  EXPECT_EQ(run("SELECT name FROM t"), GXE_DBMS_ERROR);
+  EXPECT_THAT(error.err_msg1, testing::HasSubstr("was removed while the store was open"));
 }
 
 TEST_F(Connections, ServeThreadsByTheirPolicy) {

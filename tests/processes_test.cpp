@@ -239,6 +239,10 @@ TEST_F(Processes, LeaveTheirChildrenNoLocks) {
   if (!parent) {
     Store::SetUp();
     EXPECT_EQ(run("CREATE TABLE t (n integer)"), 0);
+    Store::TearDown();
+    Store::SetUp();
+    number("PRAGMA mmap_size = 1000000");
+    EXPECT_EQ(number("SELECT count(*) FROM t"), 0);
     EXPECT_EQ(GX_connection_start_transaction(handle_), 0);
     EXPECT_EQ(run("INSERT INTO t VALUES (1)"), 0);
     const pid_t child = fork();
@@ -253,6 +257,9 @@ TEST_F(Processes, LeaveTheirChildrenNoLocks) {
   number("PRAGMA busy_timeout = 50");
   EXPECT_EQ(run("INSERT INTO t VALUES (2)"), 0);
   EXPECT_EQ(number("SELECT sum(n) FROM t"), 2);
+  Store::TearDown();
+  handle_ = nullptr;
+  EXPECT_NE(access((path_ + "-wal").c_str(), F_OK), 0) << "the last one takes it along";
   kill(child, SIGKILL);
 }
 
@@ -261,18 +268,27 @@ TEST_F(Processes, ForkOthersWhoOpenTheStoreBySQLite) {
   KOB_ONLY_SQLITE("PostgreSQL's files belong to its server");
   ASSERT_NO_FATAL_FAILURE(Store::SetUp());
   ASSERT_EQ(run("CREATE TABLE t (n integer)"), 0);
+  int begin[2];
+  ASSERT_EQ(pipe(begin), 0);
   const pid_t worker = fork();
   if (!worker) {
+    char byte = 0;
+    if (read(begin[0], &byte, 1) != 1) _exit(1);
     sqlite3* store = nullptr;
     sqlite3_open(path_.c_str(), &store);
     sqlite3_busy_timeout(store, 1000);
     _exit(sqlite3_exec(store, "INSERT INTO t VALUES (1)", nullptr, nullptr, nullptr));
   }
+  // Of the locks and the log that there were then the worker must know nothing.
+  Store::TearDown();
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  EXPECT_EQ(run("INSERT INTO t VALUES (2)"), 0);
+  EXPECT_EQ(write(begin[1], "", 1), 1);
   int state = 0;
   waitpid(worker, &state, 0);
   EXPECT_EQ(state, 0);
-  EXPECT_EQ(run("INSERT INTO t VALUES (2)"), 0);
-  EXPECT_EQ(number("SELECT sum(n) FROM t"), 3);
+  EXPECT_EQ(run("INSERT INTO t VALUES (4)"), 0);
+  EXPECT_EQ(number("SELECT sum(n) FROM t"), 7);
 }
 
 // An import that commits portion by portion must not keep an editor out.

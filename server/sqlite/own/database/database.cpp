@@ -278,7 +278,7 @@ void Database::wait_in_queue() {
 }
 
 void Database::see_others() {
-  if (in_transaction()) return;                   // which has one look at all
+  if (in_transaction()) return;  // which has one look at all
   const uint32_t commits = num_commits();
   Results& results = cache_.results;
   if (!results.empty() && commits != seen_commits_) results.put_aside();

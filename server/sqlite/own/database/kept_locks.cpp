@@ -23,7 +23,7 @@ namespace {
 
 // SQLite's numbers for the locks on a log (https://sqlite.org/walformat.html): behind the rights to
 // write, to empty and to repair it come the places of those who read.
-constexpr int kRightToWrite = 0, kFirstPlace = 3;
+constexpr int kRightToWrite = 0, kRightToEmpty = 1, kFirstPlace = 3;
 constexpr int kHasLocks = 2;  // the version of functions from which on a file may have a log
 constexpr std::chrono::milliseconds kLongest{5};
 
@@ -91,6 +91,8 @@ class LocksOfFile : public sqlite3_io_methods {
 
   bool keep(int place);
   bool looks_too_soon(int place, int flags);
+  bool may_empty(int first, int count, int flags) const;
+  bool is_outdated();
   int take_kept();
   int unlock(int place) {
     return usual_.xShmLock(file_, place, 1, SQLITE_SHM_UNLOCK | SQLITE_SHM_SHARED);
@@ -103,7 +105,7 @@ class LocksOfFile : public sqlite3_io_methods {
   // The session takes this back before it asks for any other lock, so that no two threads ever
   // change the locks of one file at once.
   std::atomic<int> kept_{kNone};
-  int64_t last_read_ = 0;
+  int64_t last_read_ = 0, next_look_ = 0;
   int reads_in_a_row_ = 0;
   int looks_for_writer_ = 0;
 };
@@ -218,6 +220,25 @@ bool LocksOfFile::looks_too_soon(int place, int flags) {
          ++looks_for_writer_ < kLooks;
 }
 
+// Others may have begun a log of their own when this one was removed, and what it has would destroy
+// the store for them. That stays here until the last one closes it, who is alone. To repair the
+// index SQLite takes this right with another one.
+bool LocksOfFile::may_empty(int first, int count, int flags) const {
+  const bool is_asked = first == kRightToEmpty && count == 1 && flags & SQLITE_SHM_LOCK;
+  return !is_asked || !log_.removed();
+}
+
+// What they bring from there into the store doesn't belong to the pages that this log has, and who
+// reads on would get a mixture. To look takes longer than to find a row.
+bool LocksOfFile::is_outdated() {
+  constexpr int64_t kPause = 100;  // milliseconds
+  const int64_t now = coarse_milliseconds();
+  if (now < next_look_) return false;
+  if (log_.is_outdated()) return true;
+  next_look_ = now + kPause;
+  return false;
+}
+
 // Who is alone with the store writes his log there, and removes it.
 int LocksOfFile::lock_store(sqlite3_file* file, int level) {
   LocksOfFile& self = of(file);
@@ -243,12 +264,17 @@ int LocksOfFile::map(sqlite3_file* file, int part, int size, int is_made, void v
 
 int LocksOfFile::lock(sqlite3_file* file, int first, int count, int flags) {
   LocksOfFile& self = of(file);
-  if (self.looks_too_soon(first, flags)) return SQLITE_BUSY;
-  const bool is_place = first >= kFirstPlace;
-  if (is_place && flags == (SQLITE_SHM_UNLOCK | SQLITE_SHM_SHARED) && self.keep(first))
-    return SQLITE_OK;
+  if (self.looks_too_soon(first, flags) || !self.may_empty(first, count, flags)) return SQLITE_BUSY;
+  const bool is_place = first >= kFirstPlace,
+             is_taken = is_place && flags == (SQLITE_SHM_LOCK | SQLITE_SHM_SHARED),
+             is_left = is_place && flags == (SQLITE_SHM_UNLOCK | SQLITE_SHM_SHARED);
+  if (is_left && self.keep(first)) return SQLITE_OK;
+  if (is_taken && self.is_outdated()) {
+    errno = kIsLost;
+    return SQLITE_CANTOPEN;
+  }
   if (const int kept = self.take_kept()) {
-    if (kept == first && flags == (SQLITE_SHM_LOCK | SQLITE_SHM_SHARED)) return SQLITE_OK;
+    if (is_taken && kept == first) return SQLITE_OK;
     self.unlock(kept);
   }
   const auto ask = [&] { return self.usual_.xShmLock(file, first, count, flags); };

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <pthread.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <array>
@@ -12,6 +13,7 @@
 #include <climits>
 #include <cstdarg>
 #include <cstdio>
+#include <new>
 #include <type_traits>
 
 namespace kob::store {
@@ -46,15 +48,30 @@ int open_anew(int file, int access) {
   return open(path, access | O_CLOEXEC);
 }
 
+// --- What a child has of them
+
+// The files that were open when this process was forked, once for each such fork.
+struct Inherited {
+  dev_t device;
+  ino_t inode;
+  const Inherited* next;
+};
+const Inherited* inherited = nullptr;
+
 // A child has the descriptors, too: the locks would live as long as it, also when its parent was
-// killed in a transaction. SQLite goes on with them there when the child opens the store by it, so
-// others take their places.
+// killed in a transaction. Connections of the application that were open may still use them or
+// close them there, so others take their places.
 void leave_to_parent() {
   for (int i = 0; i < kMostFiles / kBits; ++i) {
     for (uint64_t files = lasting[i].exchange(0); files; files &= files - 1) {
       const int file = i * kBits + std::countr_zero(files);
+      struct stat found {};
+      fstat(file, &found);
+      if (auto* const one = new (std::nothrow) Inherited{found.st_dev, found.st_ino, inherited})
+        inherited = one;
       int own = open_anew(file, O_RDWR);
       if (own < 0) own = open_anew(file, O_RDONLY);
+      if (own < 0) own = memfd_create("", MFD_CLOEXEC);  // without /proc, or without the right
       if (own < 0) continue;
       dup3(own, file, O_CLOEXEC);
       close(own);
@@ -71,6 +88,8 @@ constexpr int kNobody = INT_MIN;
 struct SystemCalls {
   int (*control)(int file, int command, ...);
   int (*close)(int file);
+  int (*look)(int file, struct stat* found);
+  int (*look_at)(const char* path, struct stat* found);
   void* (*map)(void* place, size_t size, int rights, int flags, int file, off_t from);
 } in_place_of;
 
@@ -91,16 +110,37 @@ int close_file(int file) {
   return in_place_of.close(file);
 }
 
-// What is mapped keeps its descriptor in a child, and with it the locks: so the index of a log is
-// mapped by another one. A child needs that memory, since SQLite has one index for all in a process
-// who open the store. The store itself is never mapped to be written, and to close a descriptor of
-// it would drop the locks that the application has there.
-//
-// Who has made an index that nobody may write can't open it again: there are none but readers.
+// SQLite knows a file by its device and inode, and has one record for all who have it open in a
+// process: their locks, and the index of the log. A child inherits that. It would wait for ever for
+// locks of its parent, or write by the index of a log that is gone. So a store that its parent had
+// open is on another device for it.
+int with_own_device(int result, struct stat* found) {
+  constexpr int kNoDevice = 32;  // the bits from here on have no use
+  const dev_t device = found->st_dev;
+  for (const Inherited* file = inherited; result == 0 && file; file = file->next)
+    if (file->device == device && file->inode == found->st_ino)
+      found->st_dev += dev_t{1} << kNoDevice;
+  return result;
+}
+int look(int file, struct stat* found) {
+  return with_own_device(in_place_of.look(file, found), found);
+}
+int look_at(const char* path, struct stat* found) {
+  return with_own_device(in_place_of.look_at(path, found), found);
+}
+
+// What is mapped keeps its descriptor in a child, and with it the locks. So the index of a log is
+// mapped by another one: connections of the application that a child has inherited need that memory
+// to be closed. To close a descriptor of the store would drop the locks that the application has
+// there, and what is only read belongs to sessions, which are of no use to a child.
 void* map(void* place, size_t size, int rights, int flags, int file, off_t from) {
-  const int own = rights & PROT_WRITE && lasts(file) ? open_anew(file, O_RDWR) : -1;
+  const bool is_lasting = lasts(file);
+  const int own = rights & PROT_WRITE && is_lasting ? open_anew(file, O_RDWR) : -1;
   void* const memory = in_place_of.map(place, size, rights, flags, own >= 0 ? own : file, from);
-  if (own >= 0) close(own);
+  if (own >= 0)
+    close(own);
+  else if (is_lasting && memory != MAP_FAILED)
+    madvise(memory, size, MADV_DONTFORK);
   return memory;
 }
 
@@ -131,12 +171,15 @@ void prepare_lasting_locks(sqlite3_vfs* files) {
     return function != nullptr;
   };
   if (!find("fcntl", in_place_of.control) || !find("close", in_place_of.close) ||
+      !find("fstat", in_place_of.look) || !find("stat", in_place_of.look_at) ||
       !find("mmap", in_place_of.map) || pthread_atfork(nullptr, nullptr, leave_to_parent) != 0)
     return;
   const auto replace = [&](const char* name, auto* function) {
     files->xSetSystemCall(files, name, reinterpret_cast<sqlite3_syscall_ptr>(function));
   };
   replace("close", close_file);
+  replace("fstat", look);
+  replace("stat", look_at);
   replace("mmap", map);
   replace("fcntl", control);
 }

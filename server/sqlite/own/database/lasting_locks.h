@@ -5,7 +5,8 @@
 // all that SQLite has there: the next one who leaves takes himself for the last, removes the log
 // into which that program goes on writing, and rows are lost. A lock can also belong to the
 // descriptor with which it was asked for. To others it is the same, and it ends with that
-// descriptor alone.
+// descriptor alone. A child that is forked has none of these locks, and its SQLite knows nothing of
+// them.
 #ifndef KOB_SERVER_SQLITE_OWN_DATABASE_LASTING_LOCKS_H_
 #define KOB_SERVER_SQLITE_OWN_DATABASE_LASTING_LOCKS_H_
 

@@ -1,7 +1,8 @@
 // The store files that this process has open.
 //
 // SQLite keeps in memory which locks its process has on a file. A process that is forked inherits
-// this memory, but not the locks: it would write as if it had them, and both would lose rows.
+// this memory, but not the locks: it would write as if it had them, and both would lose rows. Where
+// locks can last it knows nothing of them (lasting_locks.h), but that depends on the drive.
 #ifndef KOB_SERVER_SQLITE_OWN_DATABASE_OPEN_FILES_H_
 #define KOB_SERVER_SQLITE_OWN_DATABASE_OPEN_FILES_H_
 

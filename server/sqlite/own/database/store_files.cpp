@@ -157,9 +157,9 @@ std::string why_not_opened(const std::string& store, int reason) {
     return store + " is mounted by itself, without the log beside it: mount its folder";
   if (reason == kIsLost)
     return store + "-wal or " + store +
-           "-shm was removed while others have the store open, or they have it by another folder, "
-           "where its log is. What was written before a removal comes back when all of them have "
-           "closed it";
+           "-shm was removed while the store was open, or others have it open by another folder, "
+           "where its log is. Once all of them have closed it, it has what was written before a "
+           "removal, unless another program has written there since";
   for (const char* ending : {"-journal", "-wal", "-shm"})
     if (const std::string path = store + ending; reason == ELOOP && !is_free_beside(path))
       return path + " is a link, has another name, too, or is no file";
