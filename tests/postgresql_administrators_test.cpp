@@ -1,11 +1,12 @@
 // An administrator logs in, or tidies up, in a PostgreSQL database where others have tables.
 // Nothing that they have written runs with his rights then, and nothing that he makes there is his.
+#include <future>
 #include <optional>
-#include <thread>
 
 #include "tests/support/archive.h"
 #include "tests/support/mallory.h"
 #include "tests/support/sleeper.h"
+#include "tests/support/waits.h"
 
 namespace {
 
@@ -165,14 +166,14 @@ TEST_F(PostgresqlAdministrators, GiveRightsToTheTablesThatTheyMean) {
       "SET SESSION AUTHORIZATION " + mallory_ +
           "; BEGIN; GRANT SELECT ON SEQUENCE m.decoy_id_seq TO " + mallory_ +
           "; SELECT pg_sleep(2); ROLLBACK");
-  std::thread sharer([&] {
+  const auto sharer = std::async(std::launch::async, [&] {
     as_mallory("SET enable_hashagg = off; SELECT kob_store.kob_share_as_administrator('m.decoy')");
   });
-  usleep(500'000);
+  kob::test::waits(sharer, store_);
   as_mallory("ALTER TABLE m.wages RENAME TO past");
   store_.psql("CREATE TABLE m.wages (pay integer)");
   keeper.reset();
-  sharer.join();
+  sharer.wait();
   EXPECT_EQ(store_.psql("SELECT relacl FROM pg_class WHERE oid = 'm.wages'::regclass"), "");
   EXPECT_EQ(store_.psql("SELECT has_table_privilege('public', 'm.past', 'SELECT')"), "t");
 }

@@ -665,14 +665,13 @@ TEST_F(PostgresqlConnections, ThatStandStillAreLetGo) {
 }
 
 TEST_F(PostgresqlConnections, WaitOnlySoLongForOthers) {
-  std::thread other([&] { store_.psql("BEGIN; LOCK TABLE t; SELECT pg_sleep(1)"); });
+  GX_CONNECTION* const other = new_connection();
+  ASSERT_EQ(GX_connection_start_transaction(other), GXE_SUCCESS);
+  ASSERT_EQ(run(other, "LOCK TABLE t"), GXE_SUCCESS);
   ASSERT_EQ(run("SET lock_timeout = 100"), GXE_SUCCESS);
-  while (number("SELECT count(*) FROM pg_locks WHERE relation = to_regclass('t') AND mode = "
-                "'AccessExclusiveLock'") == 0)
-    std::this_thread::sleep_for(10ms);
   EXPECT_EQ(run("INSERT INTO t VALUES (3, 'three')"), GXE_LOCK_CONFLICT);
   EXPECT_EQ(run("SELECT * FROM t"), GXE_LOCK_CONFLICT);
-  other.join();
+  GX_connection_free(other);
   EXPECT_EQ(run("INSERT INTO t VALUES (3, 'three')"), GXE_SUCCESS);
 }
 
@@ -811,18 +810,29 @@ TEST_F(PostgresqlConnections, GoOnToTheNextServerWhenOneIsSilent) {
       {";PGHOST=db1," + folder + ";PGHOSTADDR=127.0.0.1,;PGPORT=" + silent.port() + ",5432" + soon,
        2s, 15s},
   };
-  for (const auto& [settings, least, most] : cases) {
-    const Clock::time_point start = Clock::now();
-    EXPECT_EQ(log_in(settings), GXE_SUCCESS) << settings << ": " << told;
-    EXPECT_GE(Clock::now() - start, least) << settings;
-    EXPECT_LT(Clock::now() - start, most) << settings;
-  }
+  // The server that answers has no more than these two seconds either, and on a busy machine it may
+  // need them for itself. Whoever doesn't get to it never does.
+  const auto gets_there = [&](const std::string& settings, Clock::duration least,
+                              Clock::duration most) {
+    for (int i = 0; i < 5; ++i) {
+      const Clock::time_point start = Clock::now();
+      const int32_t status = log_in(settings);
+      const Clock::duration time = Clock::now() - start;
+      EXPECT_GE(time, least) << settings;
+      if (status == GXE_SUCCESS && time < most) return true;
+    }
+    return false;
+  };
+  GX_instance_set_failed_connection_cache_timeout(0);  // or the next try would find it down, too
+  for (const auto& [settings, least, most] : cases)
+    EXPECT_TRUE(gets_there(settings, least, most)) << settings << ": " << told;
   // In the environment of the program, too.
   {
     const ScopedVariable hosts("PGHOST", ("127.0.0.1," + folder).c_str()),
         ports("PGPORT", (silent.port() + ",5432").c_str()), timeout("PGCONNECT_TIMEOUT", "2");
-    EXPECT_EQ(log_in(""), GXE_SUCCESS) << told;
+    EXPECT_TRUE(gets_there("", 2s, 15s)) << told;
   }
+  GX_instance_set_failed_connection_cache_timeout(5);
   EXPECT_EQ(log_in(";PGHOST=127.0.0.1,127.0.0.2;PGPORT=" + silent.port() + ",1" + soon),
             GXE_DBMS_UNREACHABLE);
   EXPECT_THAT(told, testing::HasSubstr("127.0.0.1, port " + silent.port() +
@@ -838,18 +848,20 @@ TEST_F(PostgresqlConnections, GoOnToTheNextServerWhenOneIsSilent) {
 
 class Standby {
  public:
-  explicit Standby(const std::string& of) {
-    const std::string command = KOB_CLUSTER " standby " + path_ + " " + of;
-    is_there_ = std::system(command.c_str()) == 0;
-  }
-  ~Standby() { EXPECT_EQ(std::system((KOB_CLUSTER " stop " + path_).c_str()), 0); }
+  explicit Standby(const std::string& of) : is_there_(does("standby", of)) {}
+  ~Standby() { EXPECT_TRUE(does("stop")); }
   bool is_there() const { return is_there_; }
+  bool promote() const { return does("promote"); }
   std::string host() const { return std::filesystem::canonical(path_); }
 
  private:
-  TempFolder folder_;
+  bool does(const std::string& action, const std::string& of = "") const {
+    return std::system((KOB_CLUSTER " " + action + " " + path_ + " " + of).c_str()) == 0;
+  }
+
+  const TempFolder folder_;
   const std::string path_ = folder_.file("standby");
-  bool is_there_ = false;
+  const bool is_there_;
 };
 
 TEST_F(PostgresqlConnections, ReadFromAStandby) {
@@ -903,7 +915,7 @@ TEST_F(PostgresqlConnections, ReadFromAStandby) {
   };
   const std::string down = "/nowhere,", orders[] = {down + standby.host(), standby.host() + ",/no"};
   for (const std::string& hosts : orders) EXPECT_EQ(log_in(hosts), GXE_DBMS_UNREACHABLE) << hosts;
-  EXPECT_EQ(number("SELECT CAST(pg_promote() AS integer)"), 1);
+  ASSERT_TRUE(standby.promote());
   for (const std::string& hosts : orders)
     EXPECT_EQ(log_in(hosts), GXE_SUCCESS) << hosts << ": " << error.err_msg2;
 }

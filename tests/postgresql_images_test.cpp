@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "tests/support/raster_table.h"
+#include "tests/support/waits.h"
 
 namespace {
 
@@ -359,7 +360,7 @@ TEST_F(PostgresqlImages, GoWithTheLastRowWhoeverDeletesIt) {
                   "; DO $$ BEGIN DELETE FROM photos WHERE name IS NULL; EXCEPTION WHEN "
                   "serialization_failure THEN NULL; END $$; COMMIT");
     });
-    EXPECT_EQ(other.wait_for(std::chrono::milliseconds(500)), std::future_status::timeout);
+    EXPECT_TRUE(kob::test::waits(other, store_));
     ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
     other.wait();
     EXPECT_EQ(count("photos"), c.rows);
@@ -561,7 +562,7 @@ TEST_F(PostgresqlImages, GrowByWhatSeveralAddAtOnce) {
   ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
   ASSERT_EQ(add(stream_, 300), GXE_SUCCESS);
   auto added = std::async(std::launch::async, [&] { return add(stream, 400); });
-  EXPECT_EQ(added.wait_for(std::chrono::milliseconds(500)), std::future_status::timeout);
+  EXPECT_TRUE(kob::test::waits(added, store_));
   ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
   EXPECT_EQ(added.get(), GXE_SUCCESS);
   GX_stream_free(stream);

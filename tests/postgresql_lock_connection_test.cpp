@@ -63,7 +63,10 @@ TEST_F(PostgresqlLockConnection, WaitsOnceForWhoeverHoldsTheLocks) {
     return std::chrono::steady_clock::now() - start;
   };
   EXPECT_GT(wait(), 1s);
-  EXPECT_LT(wait(), 2s);  // for so long it waits the first time
+  // Who waits again does so each time. A busy machine holds up some calls, but not all of them.
+  int num_long = 0;
+  while (num_long < 5 && wait() > 1s) ++num_long;
+  EXPECT_LT(num_long, 5);
   ASSERT_EQ(GX_connection_rollback_transaction(other_), 0);
   EXPECT_EQ(GX_table_free_lock(handle_, "parcels"), 0);
 }

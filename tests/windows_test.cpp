@@ -3,16 +3,16 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <cstring>
+#include <future>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "kob/shape_forms.h"
 #include "kob/sql_fragments.h"
 #include "tests/support/places.h"
+#include "tests/support/waits.h"
 
 namespace {
 
@@ -550,13 +550,13 @@ TEST_F(LayerIsReplaced, WhileItIsSearched) {
     ASSERT_EQ(define(), GXE_SUCCESS);
     ASSERT_EQ(search(), GXE_SUCCESS);
     begin_exchange();
-    std::thread writer([this] {
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
-      end_exchange();
+    auto reader = std::async(std::launch::async, [this] {
+      const int32_t status = GX_stream_execute(stream_);
+      return status ? status : GX_stream_fetch(stream_);
     });
-    int32_t status = GX_stream_execute(stream_);
-    if (!status) status = GX_stream_fetch(stream_);
-    writer.join();
+    EXPECT_EQ(kob::test::waits(reader, store_), !kob::test::TestStore::is_sqlite());
+    end_exchange();
+    const int32_t status = reader.get();
     num_answers += status == GXE_SUCCESS;
     EXPECT_TRUE(status == GXE_SUCCESS || status == GXE_SCHEMA_CHANGED) << status;
     EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <iterator>
 #include <memory>
@@ -210,6 +211,7 @@ TEST(Slot, GoesOnWhileTheSidesTakeTurns) {
 TEST(Slot, ClosingWaitsForACopy) {
   for (int round = 0; round < 300; ++round) {
     Slot slot;
+    std::atomic<bool> is_over = false;
     std::thread writer([&] {
       const auto bytes = std::make_unique<std::string>(100'000, 'a');
       slot.post(bytes->data(), bytes->size());
@@ -219,8 +221,10 @@ TEST(Slot, ClosingWaitsForACopy) {
       if (slot.take(bytes.data(), bytes.size())) {
         EXPECT_EQ(bytes.find_first_not_of('a'), std::string::npos);
       }
+      is_over = true;
     });
-    for (int i = 0; i < 10 * round && !slot.has_data(); ++i) std::this_thread::yield();
+    // On a busy machine each of these takes milliseconds.
+    for (int i = 0; i < 10 * round && !slot.has_data() && !is_over; ++i) std::this_thread::yield();
     slot.close();
     writer.join();
     reader.join();
