@@ -51,6 +51,17 @@ TEST_F(Branches, EachShowsTheDefaultBranchWithItsOwnEdits) {
   EXPECT_EQ(read_default().size(), 2u);
 }
 
+// Also when a definition from before the session would do.
+TEST_F(Branches, WhoOnlyReadsChangesNoRow) {
+  const int32_t a = insert(0, {1, 10});
+  give_branches();
+  const char* columns[] = {"n"};
+  EXPECT_EQ(GX_stream_set_row(stream_, "parcels", a, 1, columns), 0);
+  EXPECT_EQ(GX_stream_close(stream_, 0), 0);
+  ASSERT_EQ(work_in(0, false), 0);
+  EXPECT_EQ(GX_stream_set_row(stream_, "parcels", a, 1, columns), GXE_NO_BRANCH_SESSION);
+}
+
 // Who reads again and again has at hand what the branch has changed.
 TEST_F(Branches, AreReadAnewAfterEachChange) {
   Rows rows;

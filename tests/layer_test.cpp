@@ -601,8 +601,18 @@ TEST_F(Layers, OfAnotherReferenceNeedTheirStreamsAnew) {
     EXPECT_EQ(GX_shape_get_extent(shape_, 0, &at), GXE_SUCCESS);
     return at.minx;
   };
+  const char* columns[] = {"shape"};
+  GX_STREAM* changes = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &changes), GXE_SUCCESS);
+  const auto change_first = [&] {
+    ASSERT_EQ(GX_shape_generate_from_text("POINT (100 5)", shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_row(changes, "places", 1, 1, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_shape(changes, 1, shape_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(changes), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(changes, 0), GXE_SUCCESS);
+  };
   for (const bool buffered : {false, true}) {
-    const char* columns[] = {"shape"};
+    change_first();
     ASSERT_EQ(GX_stream_insert_table(stream_, "places", 1, columns), GXE_SUCCESS);
     ASSERT_EQ(GX_stream_set_write_mode(stream_, buffered), GXE_SUCCESS);
     ASSERT_EQ(GX_shape_generate_from_text("POINT (200 5)", shape_), GXE_SUCCESS);
@@ -614,7 +624,9 @@ TEST_F(Layers, OfAnotherReferenceNeedTheirStreamsAnew) {
     ASSERT_EQ(run(handle_, "SELECT 1"), GXE_SUCCESS);  // PostgreSQL tells of others with an answer
     const int32_t status = GX_stream_execute(stream_), closed = GX_stream_close(stream_, 1);
     EXPECT_EQ(buffered ? closed : status, GXE_SCHEMA_CHANGED);
+    change_first();  // by a definition of its own
   }
+  GX_stream_free(changes);
   ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT shape FROM places ORDER BY id"), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   EXPECT_NEAR(read_x(), 100, 1e-3);

@@ -37,6 +37,27 @@ class Rows : public kob::test::Store {
     return values;
   }
   std::vector<int64_t> ids() { return ask("SELECT id FROM t ORDER BY id"); }
+  // `s` of the first row as a text, or the status.
+  std::string fetched() {
+    const char* names[] = {"s"};
+    if (int32_t status = GX_stream_fetch_row(stream_, "t", 1, 1, names)) {
+      GX_stream_close(stream_, 1);
+      return std::to_string(status);
+    }
+    GX_COLUMN_DEF_A column{};
+    char text[80] = "";
+    int32_t number = 0;
+    int64_t long_number = 0;
+    EXPECT_EQ(GX_stream_describe_column(stream_, 1, &column), GXE_SUCCESS);
+    const bool is_number = column.kob_type == GX_INT32_TYPE,
+               is_long = column.kob_type == GX_INT64_TYPE;
+    EXPECT_EQ(is_number ? GX_stream_get_integer(stream_, 1, &number)
+              : is_long ? GX_stream_get_int64(stream_, 1, &long_number)
+                        : GX_stream_get_string(stream_, 1, text),
+              GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 0), GXE_SUCCESS);
+    return is_number ? std::to_string(number) : is_long ? std::to_string(long_number) : text;
+  }
 };
 using Ids = std::vector<int64_t>;
 
@@ -697,26 +718,6 @@ TEST_F(Rows, AreCopiedInBulk) {
 // them. Anybody may change it meanwhile.
 TEST_F(Rows, AreFetchedAsTheirTableIsNow) {
   GX_CONNECTION* other = new_connection();
-  const auto fetched = [&] {
-    const char* names[] = {"s"};
-    if (int32_t status = GX_stream_fetch_row(stream_, "t", 1, 1, names)) {
-      GX_stream_close(stream_, 1);
-      return std::to_string(status);
-    }
-    GX_COLUMN_DEF_A column{};
-    char text[80] = "";
-    int32_t number = 0;
-    int64_t long_number = 0;
-    EXPECT_EQ(GX_stream_describe_column(stream_, 1, &column), GXE_SUCCESS);
-    const bool is_number = column.kob_type == GX_INT32_TYPE,
-               is_long = column.kob_type == GX_INT64_TYPE;
-    EXPECT_EQ(is_number ? GX_stream_get_integer(stream_, 1, &number)
-              : is_long ? GX_stream_get_int64(stream_, 1, &long_number)
-                        : GX_stream_get_string(stream_, 1, text),
-              GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_close(stream_, 0), GXE_SUCCESS);
-    return is_number ? std::to_string(number) : is_long ? std::to_string(long_number) : text;
-  };
   const struct {
     bool by_others;
     const char* sql;
@@ -748,6 +749,58 @@ TEST_F(Rows, AreFetchedAsTheirTableIsNow) {
   EXPECT_EQ(fetched(), "5");
   ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
   EXPECT_EQ(fetched(), std::to_string(GXE_ROW_NOT_FOUND));
+}
+
+// The same for rows that are changed one after the other, by a stream that reads them in between.
+TEST_F(Rows, AreChangedAsTheirTableIsNow) {
+  GX_CONNECTION* other = new_connection();
+  const char* names[] = {"s"};
+  const auto set = [&](int32_t id, int32_t value) {
+    GX_COLUMN_DEF_A column{};
+    int32_t status = GX_stream_set_row(stream_, "t", id, 1, names);
+    if (!status) status = GX_stream_describe_column(stream_, 1, &column);
+    if (!status)
+      status = column.kob_type == GX_INT32_TYPE
+                   ? GX_stream_set_integer(stream_, 1, &value)
+                   : GX_stream_set_string(stream_, 1, std::to_string(value).c_str());
+    if (!status) status = GX_stream_execute(stream_);
+    EXPECT_EQ(GX_stream_close(stream_, 0), GXE_SUCCESS);
+    return status;
+  };
+  const struct {
+    bool by_others;
+    const char* sql;
+    int32_t status;
+  } kChanges[] = {
+      {true, "UPDATE t SET s = 'other' WHERE id = 1", GXE_SUCCESS},
+      {true, "ALTER TABLE t RENAME COLUMN s TO former", GXE_COLUMN_NOT_FOUND},
+      {false, "ALTER TABLE t ADD COLUMN s integer", GXE_SUCCESS},
+      {false, "ALTER TABLE t RENAME TO kept", GXE_TABLE_NOT_FOUND},
+      {true, "CREATE TABLE t (s varchar(70), id integer PRIMARY KEY)", GXE_ROW_NOT_FOUND},
+      {true, "INSERT INTO t VALUES ('', 1)", GXE_SUCCESS},
+  };
+  int32_t value = 100;
+  EXPECT_EQ(set(1, value), GXE_SUCCESS);
+  for (const auto& [by_others, sql, status] : kChanges) {
+    SCOPED_TRACE(sql);
+    ASSERT_EQ(run(by_others ? other : handle_, sql), GXE_SUCCESS);
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(set(1, ++value), status);
+      if (!status) EXPECT_EQ(fetched(), std::to_string(value));
+      EXPECT_EQ(set(1, ++value), status);
+      EXPECT_EQ(set(99, 0), status ? status : GXE_ROW_NOT_FOUND);
+      if (!status) EXPECT_EQ(fetched(), std::to_string(value));
+    }
+  }
+  GX_connection_free(other);
+  EXPECT_EQ(ask("SELECT count(*) FROM kept WHERE s = 112 AND former = '104'"), Ids{1});
+
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(run(handle_, "DROP TABLE t"), GXE_SUCCESS);
+  ASSERT_EQ(run(handle_, "ALTER TABLE kept RENAME TO t"), GXE_SUCCESS);
+  EXPECT_EQ(set(2, 7), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(set(2, 7), GXE_ROW_NOT_FOUND);
 }
 
 TEST_F(Rows, WaitOnWhenAFetchIsRefused) {

@@ -36,8 +36,16 @@ struct Refusal {
 
 class CopiedRows;
 
+// How a client has asked for a row by its id, as he has written it.
+struct NamedRow {
+  std::u16string table;
+  std::vector<std::u16string> columns;
+  bool operator==(const NamedRow&) const = default;
+};
+
 // What there is only while a stream changes rows.
 struct Writing {
+  NamedRow row;           // that is changed alone, by its id
   std::u16string target;  // the table into which rows are inserted
   IdsOfNewRows new_ids;
   std::string id;  // the column that the statement names for the id of a row
@@ -52,12 +60,6 @@ struct Writing {
   // Of the row that was bound last:
   std::string_view shape;
   int32_t raster = 0;  // by which the store knows its image
-};
-
-// How a client has fetched a row by its id, as he has written it.
-struct FetchedRow {
-  std::u16string table;
-  std::vector<std::u16string> columns;
 };
 
 // The id in a column of a row, whose value may lie anywhere in its block.
@@ -85,8 +87,8 @@ class Cursor {
 
   // Forgets the definition.
   void close();
-  // For the client it is closed. The definition by which he has fetched a row stays until he asks
-  // for anything but the next one.
+  // For the client it is closed. The definition by which he has fetched or changed a row stays
+  // until he asks for anything but the next one.
   void rest();
   bool is_resting() const { return prepared_.is_resting; }
 
@@ -175,19 +177,22 @@ class Cursor {
   // Gives the last row this one. False when its column can't hold it.
   bool change_id(int64_t id);
 
-  // --- Rows that are fetched by their ids ---
+  // --- Rows that are fetched or changed by their ids ---
   // Mostly they follow each other, of the same table with the same columns.
-  FetchedRow fetched;  // the last one, also when the stream was closed
-  // Its definition serves for others, as long as nothing has changed since.
+  NamedRow fetched;  // the last one, also when the stream was closed
+  // The definition of one serves for others, as long as nothing has changed since.
   void serve_since(const Moment& moment);
   // Fetches another one by it. False when that has to be defined anew.
   bool fetch_next(Session& s, int64_t id);
+  // The same for one whose values are yet to come.
+  bool change_next(Session& s, const NamedRow& row, int64_t id);
 
  private:
   // The rows of the result, for RowsOut.
   class ResultRows;
 
   int32_t prepare_known(Session& s, const std::string& sql);
+  bool serves_next() const;
   std::vector<DeclaredType> find_computed(Session& s) const;
   const DeclaredType* computed_type(int column) const;
   int32_t check_description(Session& s) const;
@@ -262,7 +267,7 @@ class Cursor {
     int64_t names_stamp = 0;        // Session::names_stamp when it was
     bool has_other_tables = false;  // than by its description, as far as one knows
     bool is_resting = false;
-    Moment since = {};  // for rows that are fetched by their ids, see serve_since()
+    Moment since = {};  // see serve_since()
     Seen seen = {};
   } prepared_;
   Result result_{statement};

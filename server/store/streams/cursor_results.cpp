@@ -177,10 +177,13 @@ void Cursor::serve_since(const Moment& moment) {
   prepared_.seen = settings.sight.seen;
 }
 
+bool Cursor::serves_next() const {
+  return prepared_.since != Moment{} && prepared_.seen == settings.sight.seen && !settings.log;
+}
+
 // Whatever is wrong is found again, and told, by who defines it anew.
 bool Cursor::fetch_next(Session& s, int64_t id) {
-  if (prepared_.since == Moment{} || prepared_.seen != settings.sight.seen || settings.log)
-    return false;
+  if (!serves_next() || !writing.row.table.empty()) return false;
   prepared_.is_resting = false;
   result_.close();
   statement.bind(1, id);
@@ -189,6 +192,18 @@ bool Cursor::fetch_next(Session& s, int64_t id) {
   s.has_failed = false;
   s.database.forget_failure();
   return false;
+}
+
+// A session for a branch may forbid what was allowed before, and a state or a branch is looked at
+// anew for each row.
+bool Cursor::change_next(Session& s, const NamedRow& row, int64_t id) {
+  if (!serves_next() || writing.row != row || !settings.sight.seen.is_file() || s.branch.is_set ||
+      s.database.moment_of_tables() != prepared_.since || s.database.has_outdated_words(statement))
+    return false;
+  prepared_.is_resting = false;
+  markers.are_known = false;
+  bind_id(id);
+  return true;
 }
 
 int32_t Cursor::check_description(Session& s) const {

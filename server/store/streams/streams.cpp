@@ -32,7 +32,7 @@ namespace kob::store {
 // --- What commands take and make ---
 
 // A stream that is not there can only be the mistake of a client.
-static Cursor& resting_cursor_of(Session& s) {
+Cursor& resting_cursor_of(Session& s) {
   const int32_t id = s.read<int32_t>();
   const auto found = s.cursors.find(id);
   if (found != s.cursors.end()) return *found->second;

@@ -10,6 +10,7 @@ namespace kob::store {
 
 // What commands on streams take and make.
 Cursor& cursor_of(Session& s);
+Cursor& resting_cursor_of(Session& s);  // with the definition that it may have kept, see rest()
 // Answers a definition: its status, and what the client must know of the columns.
 void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor::For what);
 int32_t read_parameters(Session& s, Cursor& cursor);  // what the markers of a statement are

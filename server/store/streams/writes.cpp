@@ -197,16 +197,27 @@ void define_updates_of_list(Session& s) {
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
-void define_update_of_row(Session& s) {
-  Cursor& cursor = cursor_of(s);
-  const std::u16string table = read_table(s);
-  const int64_t id = s.read<int64_t>();
-  const std::vector<std::u16string> names = read_names(s);
-  const int32_t status = prepare_update_by_id(s, cursor, table, names, false);
+static int32_t prepare_update_of_row(Session& s, Cursor& cursor, NamedRow row, int64_t id) {
+  const Moment now = s.database.moment_of_tables();
+  const int32_t status = prepare_update_by_id(s, cursor, table_name(row.table), row.columns, false);
   cursor.writing.when_none = GXE_ROW_NOT_FOUND;
   // The id is bound once and stays, so that the text, and with it the statement, is the one before.
-  cursor.markers.offset = static_cast<int32_t>(names.size()) + cursor.num_extras() + 1;
-  if (!status) cursor.bind_id(id);
+  cursor.markers.offset = static_cast<int32_t>(row.columns.size()) + cursor.num_extras() + 1;
+  if (status) return status;
+  cursor.bind_id(id);
+  cursor.writing.row = std::move(row);
+  if (now == s.database.moment_of_tables()) cursor.serve_since(now);
+  return GXE_SUCCESS;
+}
+
+void define_update_of_row(Session& s) {
+  Cursor& cursor = resting_cursor_of(s);
+  std::u16string table = s.read_text();
+  const int64_t id = s.read<int64_t>();
+  NamedRow row{std::move(table), read_names(s)};
+  const int32_t status = cursor.change_next(s, row, id)
+                             ? GXE_SUCCESS
+                             : prepare_update_of_row(s, cursor, std::move(row), id);
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
