@@ -211,6 +211,50 @@ TEST_F(Analysis, HasNoBorderWhereDegreesBeginAgain) {
   EXPECT_EQ(ids(towns(nullptr, kIntersects, true, 0, u"ports", u"strait")), "1, 2");
 }
 
+// Clients keep a statement while its layers get more, also shapes that go on beyond the end.
+TEST_F(Analysis, FindsWhatItsLayersGetLater) {
+  ASSERT_EQ(run("CREATE TABLE strait (id INTEGER PRIMARY KEY, name varchar(9))"), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_xy(coordref_, -400, -400, 1e6), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(coordref_, 4326), GXE_SUCCESS);
+  ASSERT_EQ(make_layer(u"strait", GX_AREA_TYPE_MASK | GX_HIGH_PRECISION_MASK, coordref_), 0);
+  ASSERT_EQ(run("DELETE FROM places"), GXE_SUCCESS);
+  const std::u16string found = towns(nullptr, kWithin, true, 0, u"places", u"strait"),
+                       others = towns(nullptr, kWithin, false, 0, u"places", u"strait");
+  GX_DBSPATIALJOININFO* info = nullptr;
+  ASSERT_EQ(GX_dbspatialjoininfo_create(&info), GXE_SUCCESS);
+  const Owned<GX_DBSPATIALJOININFO> owner(info, GX_dbspatialjoininfo_free);
+  const WChar* columns[] = {u"name"};
+  GX_STAT_DESC count = {u"id", GX_COUNT_STATS, u"number"}, *list = &count;
+  EXPECT_EQ(GX_dbspatialjoininfo_set_join_table_name(info, u"places"), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_join_column_name(info, u"shape"), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_table_name(info, u"strait"), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_name(info, u"shape"), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_geom_id_column_name(info, u"id"), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_list(info, 1, columns), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_aggregated_join_cols(info, 1, &list), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_join_spatial_operation(info, kIntersects), 0);
+  WChar* sql = nullptr;
+  ASSERT_EQ(GX_connection_get_spatial_join_sql(handle_, info, &sql), GXE_SUCCESS);
+  const std::u16string counts =
+      u"SELECT name, CAST(number AS text) FROM (" + std::u16string(sql) + u") joined ORDER BY name";
+  GX_spatial_analysis_free_sql(&sql);
+
+  add_zone("east", "POLYGON ((170 -9, 179 -9, 179 9, 170 9, 170 -9))", "strait");
+  add_zone("west", "POLYGON ((-160 -9, -140 -9, -140 9, -160 9, -160 -9))", "strait");
+  insert(1, "POINT (175 1)");
+  insert(2, "POINT (-150 2)");
+  insert(3, "POINT (0 3)");
+  EXPECT_EQ(ids(found), "1, 2");
+  EXPECT_EQ(rows(counts), "east 1, west 1");
+  insert(4, "POINT (210 4)");  // which is at -150
+  EXPECT_EQ(ids(found), "1, 2, 4");
+  EXPECT_EQ(ids(others), "3");
+  EXPECT_EQ(rows(counts), "east 1, west 2");
+  ASSERT_EQ(run("DELETE FROM places WHERE id = 4"), GXE_SUCCESS);
+  add_zone("both", "POLYGON ((170 -9, 215 -9, 215 9, 170 9, 170 -9))", "strait");
+  EXPECT_EQ(rows(counts), "both 2, east 1, west 1");
+}
+
 // Of places around a well, all that are two metres nearer than the limit are found, and none behind
 // it. They lie on whole metres.
 TEST_F(Analysis, FindsWhatIsNearInAllDirections) {

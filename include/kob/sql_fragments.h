@@ -17,8 +17,8 @@
  *
  * It finds what a filter of a stream does: in degrees, and on maps that go around the earth, the
  * shape may lie beyond the end, and from 170 to 190 it finds what is at -175. So do analyses and
- * joins. When a layer gets its first shapes that go on farther than 20 degrees behind the end, SQL
- * that was made before may miss these at their other place.
+ * joins. In PostgreSQL a condition that was made before its layer got the first shapes that go on
+ * farther than 20 degrees behind the end may miss these at their other place.
  *
  * In PostgreSQL the index of the layer finds the rows, unless the relation may hold for shapes that
  * are far apart; SQLite looks at each row that other conditions leave. Spatial filters of a stream

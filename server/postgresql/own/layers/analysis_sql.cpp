@@ -158,17 +158,58 @@ std::string unrolled_sql(const Side& side, const std::string& shape) {
              : shape;
 }
 
-// The same for shapes that reach beyond the end of a plane.
+constexpr double kFar = 1e30;
+
+// The same for shapes that reach beyond the end of a plane: they get all places there.
 int32_t take_whole(Session& s, const Side& from, const Side& to, std::string* shape) {
   if (from.srid == to.srid) return GXE_SUCCESS;
   shape::Turn turn;
   if (is_in_degrees(from, &turn))
-    *shape = "kob_store.kob_whole(" + *shape + ", " + digits_of(turn.length) + ", " +
-             digits_of(-turn.length / 2) + ", " + digits_of(turn.length / 2) + ")";
+    *shape = "(SELECT CASE WHEN g OPERATOR(kob_gis.@) " +
+             box_sql({-turn.length / 2, -kFar, turn.length / 2, kFar}) +
+             " THEN g ELSE kob_gis.ST_Union(kob_store.kob_turned(g, " + digits_of(turn.length) +
+             ", 0)) END FROM (SELECT " + *shape + " AS g OFFSET 0) kob_given)";
   const int32_t status = take(s, from, to, shape);
   if (!status) *shape = unrolled_sql(to, *shape);
   return status;
 }
+
+// Where the plane of a layer begins again, shapes may go on, and have the same places as others a
+// turn further. Hardly any do.
+class Turns {
+ public:
+  explicit Turns(const Side& searched) : searched_(searched) {
+    if (searched.layer->find_turn(&turn_)) turn_.length = 0;
+  }
+  bool are_there() const { return turn_.length != 0; }
+
+  // Must a shape be looked for there, too? So it is when it lies at an end itself, or the layer has
+  // some beyond one. Clients keep the statement while the layer gets others: so it asks the index
+  // when it runs, once for all rows.
+  std::string matter(const std::string& shape) const {
+    constexpr double kHair = 1e-6;  // of a turn: the index rounds to some metres
+    const double half = std::abs(turn_.length) / 2, hair = std::abs(turn_.length) * kHair,
+                 low = turn_.middle - half, high = turn_.middle + half;
+    const auto lies_in = [&](const GX_ENVELOPE& box) {
+      return searched_.shape + " OPERATOR(kob_gis.&&) " + box_sql(box);
+    };
+    const std::string near_end = "NOT " + shape + " OPERATOR(kob_gis.@) " +
+                                 box_sql({low + 2 * hair, -kFar, high - 2 * hair, kFar});
+    if (searched_.layer->info.eflags & layer_flag::kGeography) return near_end;  // it has no end
+    return near_end + " OR EXISTS (SELECT 1 FROM " + searched_.table + " WHERE " +
+           lies_in({-kFar, -kFar, low - hair, kFar}) + " OR " +
+           lies_in({high + hair, -kFar, kFar, kFar}) + ")";
+  }
+  // It at all places, as an array of one or three.
+  std::string of(const std::string& shape) const {
+    return "kob_store.kob_turned(" + shape + ", " + digits_of(std::abs(turn_.length)) + ", " +
+           digits_of(turn_.middle) + ")";
+  }
+
+ private:
+  const Side& searched_;
+  shape::Turn turn_;
+};
 
 std::string columns_sql(Session& s, const Side& side, int32_t count, WChar** names) {
   std::string sql;
@@ -196,18 +237,26 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
   }
   if (!status) status = take_whole(s, source, target, &near);
   if (status) return s.answer(status);
-  if (const std::string turns = range_without_turns(s, *target.layer); !turns.empty())
-    near = "\"pg_catalog\".unnest(kob_store.kob_places(" + near + turns + "))";
   const bool holds = static_cast<int16_t>(info->tgt_predicate) != 0;
   const std::string place = place_of_rows(s, target.name, target.table);
+  std::string shapes, all = "kob_near";
+  if (const Turns turns(target); turns.are_there()) {
+    shapes = ", kob_places AS MATERIALIZED (SELECT CASE WHEN " + turns.matter("shape") + " THEN " +
+             turns.of("shape") + " ELSE ARRAY[shape] END AS shapes FROM kob_near)";
+    // By the second condition PostgreSQL expects few more, and plans for the others.
+    all =
+        "(SELECT shapes[1] AS shape FROM kob_places UNION ALL SELECT "
+        "\"pg_catalog\".unnest(shapes[2:3]) FROM kob_places WHERE "
+        "\"pg_catalog\".cardinality(shapes) = 3) kob_near";
+  }
   answer_statement(s, "WITH kob_near AS MATERIALIZED (SELECT " + near + " AS shape FROM " +
                           source.table + " WHERE " + source.shape + " IS NOT NULL" +
-                          also(info->src_where) + ") SELECT " +
+                          also(info->src_where) + ")" + shapes + " SELECT " +
                           columns_sql(s, target, info->num_columns, info->column_list) + " FROM " +
                           target.table + " WHERE " + target.shape + " IS NOT NULL AND " + place +
-                          (holds ? " IN" : " NOT IN") + " (SELECT " + place +
-                          " FROM kob_near JOIN " + target.table + " ON " + relation + "(" +
-                          target.shape + ", kob_near.shape))" + also(info->tgt_where));
+                          (holds ? " IN" : " NOT IN") + " (SELECT " + place + " FROM " + all +
+                          " JOIN " + target.table + " ON " + relation + "(" + target.shape +
+                          ", kob_near.shape))" + also(info->tgt_where));
 }
 
 // Every row of the target once, with statistics of the rows that join it.
@@ -217,6 +266,16 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
   if (!joined.layer || !target.layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const char* const relation = relation_of(info->join_operation);
   if (!relation) return s.answer(GXE_DBMS_UNSUPPORTED);
+  std::string near = target.shape;
+  int32_t status = need_shape_functions(s);
+  if (!status) status = take_whole(s, target, joined, &near);
+  if (status) return s.answer(status);
+  // What is computed is so once for each row.
+  const char* const end = near == target.shape ? "" : " OFFSET 0";
+  const auto meets = [&](const std::string& shape) {
+    return relation + ("(" + shape + ", " + joined.shape + ")");
+  };
+  const Turns turns(joined);
   std::string columns = columns_sql(s, target, info->num_tgt_columns, info->tgt_column_list),
               statistics;
   for (int16_t i = 0; i < info->num_join_columns; ++i) {
@@ -224,32 +283,29 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
     const char* const function = function_of_statistic(wanted.stat_type);
     if (!function) return s.answer(GXE_DBMS_UNSUPPORTED);
     // The condition for the target must not take a statistic for one of its columns.
-    const std::string name = "kob_" + std::to_string(i);
-    add_to(columns, "kob_joined." + name + " AS " + quoted(view(wanted.result_name)));
-    add_to(statistics, own_aggregate(function) + "(" + joined.table + "." +
-                           quoted(column_name(s, joined.name, view(wanted.column_name))) + ") AS " +
-                           name);
-  }
-  std::string near = target.shape;
-  int32_t status = need_shape_functions(s);
-  if (!status) status = take_whole(s, target, joined, &near);
-  if (status) return s.answer(status);
-  const auto meets = [&](const std::string& shape) {
-    return relation + ("(" + shape + ", " + joined.shape + ")");
-  };
-  std::string is_joined = meets("kob_near.kob_shape");
-  if (const std::string turns = range_without_turns(s, *joined.layer); !turns.empty()) {
-    near = "kob_store.kob_places(" + near + turns + ")";
-    is_joined = "(" + meets("kob_near.kob_shape[1]") + " OR " + meets("kob_near.kob_shape[2]") +
-                " OR " + meets("kob_near.kob_shape[3]") + ")";
+    const std::string name = "kob_" + std::to_string(i),
+                      statistic = own_aggregate(function) + "(" + joined.table + "." +
+                                  quoted(column_name(s, joined.name, view(wanted.column_name))) +
+                                  ")";
+    add_to(statistics, statistic + " AS " + name);
+    std::string value = "kob_joined." + name;
+    if (turns.are_there())
+      value = "CASE WHEN " + turns.matter("kob_near.kob_shape") + " THEN (SELECT " + statistic +
+              " FROM (SELECT " + turns.of("kob_near.kob_shape") +
+              " AS kob_shape OFFSET 0) kob_turned, " + joined.table + " WHERE (" +
+              meets("kob_turned.kob_shape[1]") + " OR " + meets("kob_turned.kob_shape[2]") +
+              " OR " + meets("kob_turned.kob_shape[3]") + ")" + also(info->join_where) + ") ELSE " +
+              value + " END";
+    add_to(columns, value + " AS " + quoted(view(wanted.result_name)));
   }
   // The two may be one table, so the shape has a name of its own.
   const Condition condition(view(info->tgt_where));
-  answer_statement(
-      s, "SELECT " + columns + " FROM " + target.table + " CROSS JOIN LATERAL (SELECT " + near +
-             " AS kob_shape OFFSET 0) kob_near LEFT JOIN LATERAL (SELECT " + statistics + " FROM " +
-             joined.table + " WHERE " + is_joined + also(info->join_where) +
-             ") kob_joined ON true" + condition.where() + condition.tail());
+  answer_statement(s, "SELECT " + columns + " FROM " + target.table +
+                          " CROSS JOIN LATERAL (SELECT " + near + " AS kob_shape" + end +
+                          ") kob_near LEFT JOIN LATERAL (SELECT " + statistics + " FROM " +
+                          joined.table + " WHERE " + meets("kob_near.kob_shape") +
+                          also(info->join_where) + ") kob_joined ON true" + condition.where() +
+                          condition.tail());
 }
 
 // The columns keep their types, and what lies beside the shapes comes along.

@@ -111,9 +111,9 @@ PERFORM pg_catalog.set_config('search_path', path, true);
 END $kob$;
 )";
 
-// A plane that goes around the earth has each place once more a `turn` further. Hardly any shape
-// lies there, and to look takes PostgreSQL as long as all else of a small window: so it does that
-// only for windows that reach out of the range from `low` to `high` (range_without_turns).
+// A plane that goes around the earth has each place once more a `turn` further. A window is only
+// looked for there when it reaches out of the range from `low` to `high` (range_without_turns):
+// that takes PostgreSQL as long as all else of a small one.
 //
 // PostgreSQL puts the bodies in place of the calls, as long as they are so plain. Then it works out
 // all that only the window tells, and finds the rows by the index.
@@ -123,33 +123,53 @@ END $kob$;
 // for that.
 constexpr char kTurnFunctions[] = R"(
 DO $kob$ DECLARE path CONSTANT text := pg_catalog.current_setting('search_path'); BEGIN
-PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I', nspname::text), true)
+PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I, pg_temp', nspname::text),
+  true)
   FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON n.oid = extnamespace
   WHERE extname = 'postgis';
-IF FOUND AND to_regproc('kob_store.kob_meets') IS NULL THEN
+IF FOUND AND to_regproc('kob_store.kob_turned') IS NULL THEN
 CREATE OR REPLACE FUNCTION kob_store.kob_height(shape geometry, is_least boolean)
   RETURNS double precision LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   CASE WHEN ST_Zmflag(shape) >= 2 THEN
     CASE WHEN is_least THEN ST_ZMin(shape::box3d) ELSE ST_ZMax(shape::box3d) END END;
 CREATE FUNCTION kob_store.kob_turned(shape geometry, turn double precision,
-  middle double precision) RETURNS geometry[] LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
-  (SELECT CASE WHEN ST_XMax(g::box3d) - ST_XMin(g::box3d) < turn * '0.999999'
-      THEN ARRAY[g, ST_Translate(g, turn, 0::float8), ST_Translate(g, -turn, 0::float8)]
-    -- It has no sides. A hair less leaves no gap where numbers were rounded.
-    ELSE (SELECT ARRAY[ST_Union(ARRAY[g, ST_Translate(g, way, 0::float8),
-        ST_Translate(g, -way, 0::float8)])]
-      FROM (SELECT least(turn, ST_XMax(g::box3d) - ST_XMin(g::box3d)) * '0.999999999999' AS way)
-        kob_way) END
-  FROM (SELECT ST_Translate(shape, -turn * round(((ST_XMin(shape::box3d) + ST_XMax(shape::box3d)) /
-    '2' - middle) / turn), 0::float8) AS g OFFSET 0) kob_in_plane);
-CREATE FUNCTION kob_store.kob_places(shape geometry, turn double precision, low double precision,
-  high double precision) RETURNS geometry[] LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
-  CASE WHEN ST_XMin(shape::box3d) <= low OR ST_XMax(shape::box3d) >= high
-    THEN kob_store.kob_turned(shape, turn, (low + high) / '2') ELSE ARRAY[shape] END;
-CREATE FUNCTION kob_store.kob_whole(shape geometry, turn double precision, low double precision,
-  high double precision) RETURNS geometry LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
-  CASE WHEN ST_XMin(shape::box3d) < low OR ST_XMax(shape::box3d) > high
-    THEN ST_Union(kob_store.kob_turned(shape, turn, (low + high) / '2')) ELSE shape END;
+  middle double precision) RETURNS geometry[] LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE
+  SET search_path FROM CURRENT AS $$
+DECLARE
+  sides CONSTANT box3d := shape::box3d;
+  width CONSTANT float8 := ST_XMax(sides) - ST_XMin(sides);
+  has_sides CONSTANT boolean := width < turn * '0.999999';
+  -- A hair less leaves no gap where numbers were rounded.
+  way CONSTANT float8 := CASE WHEN has_sides THEN turn
+    ELSE least(turn, width) * '0.999999999999' END;
+  g CONSTANT geometry := ST_Translate(shape, -turn * round(
+    ((ST_XMin(sides) + ST_XMax(sides)) / '2' - middle) / turn), 0::float8);
+  places CONSTANT geometry[] := ARRAY[g, ST_Translate(g, way, 0::float8),
+    ST_Translate(g, -way, 0::float8)];
+BEGIN
+  RETURN CASE WHEN has_sides THEN places ELSE ARRAY[ST_Union(places)] END;
+END $$;
+CREATE FUNCTION kob_store.kob_relates(shape geometry, other geometry, pattern text) RETURNS boolean
+  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+  CASE WHEN pattern IS NULL THEN kob_store.kob_boxes_meet(shape, other)
+    WHEN pattern ~* '^[F*]{2}.[F*]{2}' THEN ST_Relate(shape, other, pattern)
+    ELSE shape && other AND ST_Relate(shape, other, pattern) END;
+-- What holds for shapes that are far apart holds for others only if it does at each place.
+CREATE FUNCTION kob_store.kob_relates_to_any(shape geometry, others geometry[], pattern text)
+  RETURNS boolean LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+  CASE WHEN pattern ~* '^[F*]{2}.[F*]{2}' THEN kob_store.kob_relates(shape, others[1], pattern)
+      AND (others[2] IS NULL OR kob_store.kob_relates(shape, others[2], pattern))
+      AND (others[3] IS NULL OR kob_store.kob_relates(shape, others[3], pattern))
+    ELSE kob_store.kob_relates(shape, others[1], pattern)
+      OR (others[2] IS NOT NULL AND kob_store.kob_relates(shape, others[2], pattern))
+      OR (others[3] IS NOT NULL AND kob_store.kob_relates(shape, others[3], pattern)) END;
+CREATE FUNCTION kob_store.kob_relates_around(shape geometry, other geometry, pattern text,
+  turn double precision, low double precision, high double precision) RETURNS boolean
+  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+  CASE WHEN ST_XMin(other::box3d) <= low OR ST_XMax(other::box3d) >= high
+    THEN kob_store.kob_relates_to_any(shape, kob_store.kob_turned(other, turn, (low + high) / '2'),
+      pattern)
+    ELSE kob_store.kob_relates(shape, other, pattern) END;
 -- A line that doesn't come back to where it began has been around a pole, which it gets then.
 CREATE FUNCTION kob_store.kob_unrolled_line(line geometry, turn double precision) RETURNS geometry
   LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
@@ -170,8 +190,7 @@ CREATE FUNCTION kob_store.kob_unrolled(shape geometry, turn double precision) RE
   CASE WHEN ST_XMax(shape::box3d) - ST_XMin(shape::box3d) > turn / '2' AND ST_Dimension(shape) > 0
     THEN (SELECT ST_Union(CASE ST_Dimension(geom) WHEN 0 THEN geom
         WHEN 1 THEN kob_store.kob_unrolled_line(geom, turn) ELSE
-        (SELECT coalesce(ST_Difference(area, ST_Union(ARRAY[holes,
-            ST_Translate(holes, turn, 0::float8), ST_Translate(holes, -turn, 0::float8)]),
+        (SELECT coalesce(ST_Difference(area, ST_Union(kob_store.kob_turned(holes, turn, 0::float8)),
             (-1)::float8), area)
           FROM (SELECT ST_Union(g) FILTER (WHERE i = 0) AS area,
               ST_Union(g) FILTER (WHERE i > 0) AS holes
@@ -179,36 +198,6 @@ CREATE FUNCTION kob_store.kob_unrolled(shape geometry, turn double precision) RE
                 ST_ExteriorRing(r.geom), turn)) AS g FROM ST_DumpRings(geom) r) rings) sides) END)
       FROM ST_Dump(shape) parts)
     ELSE shape END;
-CREATE FUNCTION kob_store.kob_relates(shape geometry, other geometry, pattern text) RETURNS boolean
-  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
-  CASE WHEN pattern ~* '^[F*]{2}.[F*]{2}' THEN ST_Relate(shape, other, pattern)
-    ELSE shape && other AND ST_Relate(shape, other, pattern) END;
-CREATE FUNCTION kob_store.kob_meets_any(shape geometry, others geometry[]) RETURNS boolean
-  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
-  kob_store.kob_boxes_meet(shape, others[1])
-    OR (others[2] IS NOT NULL AND kob_store.kob_boxes_meet(shape, others[2]))
-    OR (others[3] IS NOT NULL AND kob_store.kob_boxes_meet(shape, others[3]));
-CREATE FUNCTION kob_store.kob_relates_to_any(shape geometry, others geometry[], pattern text)
-  RETURNS boolean LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
-  CASE WHEN pattern ~* '^[F*]{2}.[F*]{2}' THEN ST_Relate(shape, others[1], pattern)
-    AND (others[2] IS NULL OR ST_Relate(shape, others[2], pattern))
-    AND (others[3] IS NULL OR ST_Relate(shape, others[3], pattern))
-  ELSE kob_store.kob_relates(shape, others[1], pattern)
-    OR (others[2] IS NOT NULL AND kob_store.kob_relates(shape, others[2], pattern))
-    OR (others[3] IS NOT NULL AND kob_store.kob_relates(shape, others[3], pattern)) END;
-CREATE FUNCTION kob_store.kob_meets(shape geometry, other geometry, turn double precision,
-  low double precision, high double precision) RETURNS boolean
-  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
-  CASE WHEN ST_XMin(other::box3d) <= low OR ST_XMax(other::box3d) >= high
-    THEN kob_store.kob_meets_any(shape, kob_store.kob_turned(other, turn, (low + high) / '2'))
-    ELSE shape && other AND ST_Intersects(ST_Envelope(shape), ST_Envelope(other)) END;
-CREATE FUNCTION kob_store.kob_relates(shape geometry, other geometry, pattern text,
-  turn double precision, low double precision, high double precision) RETURNS boolean
-  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
-  CASE WHEN ST_XMin(other::box3d) <= low OR ST_XMax(other::box3d) >= high
-    THEN kob_store.kob_relates_to_any(shape, kob_store.kob_turned(other, turn, (low + high) / '2'),
-      pattern)
-    ELSE kob_store.kob_relates(shape, other, pattern) END;
 END IF;
 PERFORM pg_catalog.set_config('search_path', path, true);
 END $kob$;
@@ -262,6 +251,18 @@ std::string lines_of(const Layer* layer) {
   return ", " + std::to_string(lines);
 }
 
+// The last arguments of kob_relates_around(), with a comma in front. Empty where no plane begins
+// again.
+std::string range_without_turns(Session& s, const Layer& layer) {
+  constexpr double kLittle = 1.0 / 18;  // of a turn: what goes on there hardly goes further
+  shape::Turn turn;
+  if (layer.find_turn(&turn) || turn.length == 0) return {};
+  const double length = std::abs(turn.length),
+               reach = length * (may_lie_beyond_end(s, layer, turn) ? 1 : kLittle);
+  return ", " + digits_of(length) + ", " + digits_of(turn.middle - length / 2 + reach) + ", " +
+         digits_of(turn.middle + length / 2 - reach);
+}
+
 }  // namespace
 
 static_assert(GX_LINE_TYPE_MASK == 4 &&
@@ -277,7 +278,7 @@ std::string turn_functions_sql() {
 // A store may be older than this server's functions, or than PostGIS in its database.
 int32_t need_shape_functions(Session& s) {
   const auto are_there = [&] {
-    Statement row = s.database.prepare("SELECT to_regproc('kob_store.kob_meets') IS NOT NULL");
+    Statement row = s.database.prepare("SELECT to_regproc('kob_store.kob_turned') IS NOT NULL");
     return row.step() && row.number(0);
   };
   if (are_there()) return GXE_SUCCESS;
@@ -306,23 +307,13 @@ std::string type_mask_sql(const Layer& layer, const std::string& shape) {
          of_shape + " WHEN 0 THEN 2 WHEN 1 THEN " + line + " WHEN 2 THEN 16 END END";
 }
 
-std::string range_without_turns(Session& s, const Layer& layer) {
-  constexpr double kLittle = 1.0 / 18;  // of a turn: what goes on there hardly goes further
-  shape::Turn turn;
-  if (layer.find_turn(&turn) || turn.length == 0) return {};
-  const double length = std::abs(turn.length),
-               reach = length * (may_lie_beyond_end(s, layer, turn) ? 1 : kLittle);
-  return ", " + digits_of(length) + ", " + digits_of(turn.middle - length / 2 + reach) + ", " +
-         digits_of(turn.middle + length / 2 - reach);
-}
-
 std::string filter_sql(Session& s, const Layer& layer, const std::string& shape,
                        const std::u16string& pattern) {
-  const std::string both = geometry_sql(&layer, shape) + ", kob_gis.ST_GeomFromText(?, " +
-                           std::to_string(layer.info.coordref->srid) + ")";
-  const std::string turns = range_without_turns(s, layer);
-  if (!pattern.empty()) return call("kob_relates", both + ", " + as_value(pattern) + turns);
-  return call(turns.empty() ? "kob_boxes_meet" : "kob_meets", both + turns);
+  const std::string all = geometry_sql(&layer, shape) + ", kob_gis.ST_GeomFromText(?, " +
+                          std::to_string(layer.info.coordref->srid) + "), " +
+                          (pattern.empty() ? "NULL::text" : as_value(pattern));
+  const std::string range = range_without_turns(s, layer);
+  return range.empty() ? call("kob_relates", all) : call("kob_relates_around", all + range);
 }
 
 std::string property_sql(const Layer& layer, const std::string& table, const std::string& shape,

@@ -9,11 +9,11 @@
 //   kob_height(shape, is_least)       the least height or the greatest; NULL without any
 //   kob_measure(shape, is_least)      the same of measures
 //   kob_boxes_meet(shape, other)      of their envelopes, to the last digit
-//   kob_relates(shape, other, pattern)  as ST_Relate, by the index
-//   kob_meets(shape, other, turn, low, high), kob_relates(..., turn, low, high)
+//   kob_relates(shape, other, pattern)  as ST_Relate, by the index; without a pattern as
+//                                     kob_boxes_meet
+//   kob_relates_around(shape, other, pattern, turn, low, high)
 //                                     the same where the plane goes around the earth
-//   kob_places(shape, turn, low, high)  the shape, with those that have the same places there
-//   kob_whole(shape, turn, low, high)   all of them in one, if it reaches out of that range
+//   kob_turned(shape, turn, middle)   all that have the same places there, as an array
 //   kob_unrolled(shape, turn)         of short edges, whose degrees jump where they begin again
 //   kob_anno_text(ewkb, extras)       of a shape without an srid, see shape_extras.h
 //   kob_hash(kob_part(value) || ...)  the numbers that SQLite's server gives for whole numbers and
@@ -40,9 +40,6 @@ std::string type_mask_sql(const Layer& layer, const std::string& shape);
 // A condition with a marker, which takes a shape as text. Without a pattern it compares envelopes.
 std::string filter_sql(Session& s, const Layer& layer, const std::string& shape,
                        const std::u16string& pattern);
-// The last arguments of functions that look at all turns, with a comma in front. Empty in a plane
-// that has no others.
-std::string range_without_turns(Session& s, const Layer& layer);
 // `table` is what stands before the column of the shapes, with its dot, or nothing. Empty for a
 // property that shapes don't have.
 std::string property_sql(const Layer& layer, const std::string& table, const std::string& shape,

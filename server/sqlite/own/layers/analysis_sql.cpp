@@ -15,7 +15,6 @@
 #include "kob/layer_attributes.h"
 #include "kob/statistics.h"
 #include "own/database/columns.h"
-#include "own/layers/layer_index.h"
 #include "own/layers/shape_functions.h"
 #include "own/session/catalogue.h"
 #include "own/streams/client_statements.h"
@@ -45,26 +44,29 @@ struct Side {
   std::string table, shape, id;
 };
 
-// A plane that goes around the earth has its places once more, a turn further. Hardly any shape
-// lies there: so that is only looked at for what is near an end, unless the layer has some.
-std::string turns_sql(Session& s, const Side& side) {
-  constexpr double kLittle = 1.0 / 18;  // of a turn
+// A plane that goes around the earth has its places once more, a turn further. There a shape is
+// only looked for when it lies at an end itself, or the layer has some beyond one. Clients keep the
+// statement while the layer gets others: so it asks the index when it runs, once for all rows.
+std::string turns_sql(const Side& side) {
+  constexpr double kHair = 1e-6;  // of a turn: the index rounds to some metres
   shape::Turn turn;
   if (side.layer->find_turn(&turn) || turn.length == 0) return "";
-  const GX_ENVELOPE all = indexed_envelope(s, *side.layer);
-  const bool has_some = all.minx <= all.maxx && shape::is_beyond_end(all, turn);
-  const double length = std::abs(turn.length), reach = length * (has_some ? 1 : kLittle);
+  const double length = std::abs(turn.length), hair = length * kHair,
+               low = turn.middle - length / 2, high = turn.middle + length / 2;
+  const auto has_some = [&](const std::string& beyond) {
+    return " OR EXISTS (SELECT 1 FROM kob_index_" + side.id + " WHERE " + beyond + ")";
+  };
   return " CROSS JOIN (SELECT 0 AS way UNION ALL SELECT " + digits_of(length) +
-         " UNION ALL SELECT -" + digits_of(length) +
-         ") kob_turn ON kob_turn.way = 0 OR kob_reaches(kob_near.shape, " + side.id + ", " +
-         digits_of(turn.middle - length / 2 + reach) + ", " +
-         digits_of(turn.middle + length / 2 - reach) + ")";
+         " UNION ALL SELECT -" + digits_of(length) + ") kob_turn ON kob_turn.way = 0" +
+         has_some("minx < " + digits_of(low - hair)) +
+         has_some("maxx > " + digits_of(high + hair)) + " OR kob_reaches(kob_near.shape, " +
+         side.id + ", " + digits_of(low + 2 * hair) + ", " + digits_of(high - 2 * hair) + ")";
 }
 
 // The rows of the index, as i, whose envelopes meet that of kob_near.shape, which is in their
 // coordinates. It is a text when it reaches beyond them.
-std::string found_sql(Session& s, const Side& side) {
-  const std::string turns = turns_sql(s, side), way = turns.empty() ? "" : " + kob_turn.way";
+std::string found_sql(const Side& side) {
+  const std::string turns = turns_sql(side), way = turns.empty() ? "" : " + kob_turn.way";
   const auto edge = [&](int which, int property) {
     const std::string end = ", " + side.id + ")";
     return "CASE typeof(kob_near.shape) WHEN 'text' THEN kob_shape(kob_near.shape, " +
@@ -123,7 +125,7 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
              also(info->src_where) + " LIMIT -1) SELECT " +
              columns_sql(s, target, info->num_columns, info->column_list) + " FROM " +
              target.table + " WHERE " + target.shape + " IS NOT NULL AND " + target.table +
-             ".rowid " + (holds ? "IN" : "NOT IN") + " (SELECT i.id FROM " + found_sql(s, target) +
+             ".rowid " + (holds ? "IN" : "NOT IN") + " (SELECT i.id FROM " + found_sql(target) +
              " CROSS JOIN " + target.table + " ON " + target.table + ".rowid = i.id WHERE " +
              relation_sql(target.shape, "kob_near.shape", target, info->tgt_operation) + ")" +
              also(info->tgt_where));
@@ -176,7 +178,7 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
       s, "SELECT " + columns + " FROM " + chosen.from + " LEFT JOIN " + joined.table +
              " AS kob_joined ON kob_joined.rowid IN (SELECT i.id FROM (SELECT " +
              taken_sql(target, joined, 0, u"") + " AS shape WHERE " + target.shape +
-             " IS NOT NULL LIMIT 1) " + found_sql(s, joined) + " WHERE EXISTS (SELECT 1 FROM " +
+             " IS NOT NULL LIMIT 1) " + found_sql(joined) + " WHERE EXISTS (SELECT 1 FROM " +
              joined.table + " WHERE " + joined.table + ".rowid = i.id AND " +
              relation_sql("kob_near.shape", joined.shape, joined, info->join_operation) +
              also(info->join_where) + ")) GROUP BY " + target.table + "." +

@@ -76,61 +76,78 @@ int32_t close_around(const Layer& layer, TextShape* text) {
   return status;
 }
 
-// An argument of a function. What is the same for every row, such as a marker, is read once.
+// A shape that a function is given. It is read anew only when it is another one than before: so are
+// markers read once, and so is a shape that is compared with many rows.
 class ShapeArgument {
  public:
-  ShapeArgument(sqlite3_context* context, int place, sqlite3_value* value, sqlite3_value* layer)
-      : context_(context), place_(place) {
-    known_ = static_cast<Known*>(sqlite3_get_auxdata(context, place));
-    if (!known_) read(value, sqlite3_value_int64(layer));
+  int32_t read(Session& s, const LayerPtr& layer, sqlite3_value* value) {
+    const int type = sqlite3_value_type(value);
+    const std::string_view bytes = type == SQLITE_BLOB ? Cell(value).bytes() : text_of(value);
+    if (stored_ && type_ == type && value_ == bytes) return status_;
+    status_ = GXE_OUT_OF_SERVER_MEMORY;  // unless all goes well
+    type_ = type;
+    value_ = bytes;
+    if (!stored_) stored_ = std::make_unique<StoredShape>(s, layer);
+    text_ = {};
+    status_ = type == SQLITE_BLOB ? stored_->read(bytes) : read_text(*layer, value);
+    has_extent_ = false;
+    return status_;
   }
-  // SQLite may free it at once, so it is handed over at the end.
-  ~ShapeArgument() {
-    if (made_)
-      sqlite3_set_auxdata(context_, place_, made_.release(),
-                          [](void* known) { delete static_cast<Known*>(known); });
-  }
-  ShapeArgument(const ShapeArgument&) = delete;
 
-  int32_t status() const { return known_->status; }
-  const GX_SHAPE* get() const {
-    return known_->text.shape ? known_->text.shape.get() : known_->stored->shape();
+  const GX_SHAPE* get() const { return text_.shape ? text_.shape.get() : stored_->shape(); }
+  const GX_COORDREF* roomy() const { return text_.roomy.get(); }
+  // Of one that isn't empty.
+  const GX_ENVELOPE& extent() {
+    if (!has_extent_) GX_shape_get_extent(get(), 0, &extent_);
+    has_extent_ = true;
+    return extent_;
   }
-  const GX_COORDREF* roomy() const { return known_->text.roomy.get(); }
-  const Layer& layer() const { return *known_->stored->layer(); }
 
  private:
-  struct Known {
-    std::unique_ptr<StoredShape> stored;
-    TextShape text;
-    int32_t status = GXE_SUCCESS;
-  };
-
-  void read(sqlite3_value* value, int64_t id) {
-    made_ = std::make_unique<Known>();
-    known_ = made_.get();
-    Session& s = *static_cast<Session*>(sqlite3_user_data(context_));
-    const LayerPtr layer = layer_by_id(s, id);
-    if (!layer) {
-      known_->status = GXE_LAYER_NOT_FOUND;
-      return;
-    }
-    known_->stored = std::make_unique<StoredShape>(s, layer);
-    if (sqlite3_value_type(value) == SQLITE_BLOB) {
-      known_->status = known_->stored->read(Cell(value).bytes());
-      return;
-    }
+  static std::string_view text_of(sqlite3_value* value) {
+    const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(value));
+    return text ? std::string_view(text, static_cast<size_t>(sqlite3_value_bytes(value)))
+                : std::string_view();
+  }
+  int32_t read_text(const Layer& layer, sqlite3_value* value) {
     const auto* text = static_cast<const WChar*>(sqlite3_value_text16(value));
-    known_->status =
-        text ? known_->text.read(text, *layer->info.coordref) : int32_t{GXE_OUT_OF_SERVER_MEMORY};
-    if (!known_->status) known_->status = close_around(*layer, &known_->text);
+    if (!text) return GXE_OUT_OF_SERVER_MEMORY;
+    const int32_t status = text_.read(text, *layer.info.coordref);
+    return status ? status : close_around(layer, &text_);
   }
 
-  sqlite3_context* const context_;
-  const int place_;
-  std::unique_ptr<Known> made_;
-  Known* known_;
+  int type_ = SQLITE_NULL;
+  std::string value_;
+  std::unique_ptr<StoredShape> stored_;
+  TextShape text_;
+  GX_ENVELOPE extent_{};
+  bool has_extent_ = false;
+  int32_t status_ = GXE_SUCCESS;
 };
+
+// What a function has of its rows so far. SQLite keeps it with the number of the layer, which is
+// the same for all.
+struct GivenShapes {
+  LayerPtr layer;
+  ShapeArgument first, second;
+};
+
+// Null, and the function has failed, without the layer.
+GivenShapes* given_shapes(sqlite3_context* context, int place, sqlite3_value* layer) {
+  if (auto* known = static_cast<GivenShapes*>(sqlite3_get_auxdata(context, place))) return known;
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  auto made = std::make_unique<GivenShapes>();
+  made->layer = layer_by_id(s, sqlite3_value_int64(layer));
+  if (!made->layer) {
+    fail(context, GXE_LAYER_NOT_FOUND);
+    return nullptr;
+  }
+  sqlite3_set_auxdata(context, place, made.release(),
+                      [](void* known) { delete static_cast<GivenShapes*>(known); });
+  auto* kept = static_cast<GivenShapes*>(sqlite3_get_auxdata(context, place));
+  if (!kept) sqlite3_result_error_nomem(context);
+  return kept;
+}
 
 // --- Properties ---
 
@@ -166,9 +183,12 @@ void tell_measure(sqlite3_context* context, const GX_SHAPE* shape,
 
 void property(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (is_null(arguments[0])) return;
-  const ShapeArgument argument(context, 0, arguments[0], arguments[2]);
-  if (argument.status()) return fail(context, argument.status());
-  const GX_SHAPE* shape = argument.get();
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  GivenShapes* const given = given_shapes(context, 2, arguments[2]);
+  if (!given) return;
+  if (int32_t status = given->first.read(s, given->layer, arguments[0]))
+    return fail(context, status);
+  const GX_SHAPE* shape = given->first.get();
   const int code = sqlite3_value_int(arguments[1]);
   switch (code) {
     case GX_SHAPE_ATTRIBUTE_NUM_POINTS:
@@ -196,7 +216,7 @@ void property(sqlite3_context* context, int, sqlite3_value** arguments) {
     case GX_SHAPE_ATTRIBUTE_LENGTH:
       return tell_measure(context, shape, GX_shape_get_length);
     case GX_SHAPE_ATTRIBUTE_ANNO_TEXT:
-      return tell_anno_text(context, arguments[0], argument.layer());
+      return tell_anno_text(context, arguments[0], *given->layer);
     default:
       return sqlite3_result_error(context, "A shape has no such property", -1);
   }
@@ -230,11 +250,8 @@ bool holds(Operation relation, const GX_SHAPE* a, const GX_SHAPE* b) {
 struct Turns {
   int32_t first, last;
 };
-Turns turns_between(const GX_SHAPE* shape, const GX_SHAPE* other, double turn) {
-  GX_ENVELOPE a{}, b{};
-  if (GX_shape_get_extent(shape, 0, &a) || GX_shape_get_extent(other, 0, &b) || a.maxy < b.miny ||
-      a.miny > b.maxy)
-    return {0, -1};
+Turns turns_between(const GX_ENVELOPE& a, const GX_ENVELOPE& b, double turn) {
+  if (a.maxy < b.miny || a.miny > b.maxy) return {0, -1};
   if (turn == 0) return {0, a.maxx < b.minx || a.minx > b.maxx ? -1 : 0};
   if (b.maxx - b.minx >= turn) {  // the same at each
     const double way = (b.minx + b.maxx - a.minx - a.maxx) / 2;
@@ -246,12 +263,12 @@ Turns turns_between(const GX_SHAPE* shape, const GX_SHAPE* other, double turn) {
 }
 
 // Shapes that are compared must be in one reference: in a roomy one when either of them is.
-int32_t compare(const ShapeArgument& shape, const ShapeArgument& other, double way,
-                sqlite3_value* relation, int32_t* result) {
+int32_t compare(const GivenShapes& given, double way, sqlite3_value* relation, int32_t* result) {
+  const ShapeArgument &shape = given.first, &other = given.second;
   OwnCoordref own;
   const GX_COORDREF* roomy = shape.roomy() ? shape.roomy() : other.roomy();
   if (!roomy && way != 0) {
-    if (int32_t status = make_roomy(*shape.layer().info.coordref, &own)) return status;
+    if (int32_t status = make_roomy(*given.layer->info.coordref, &own)) return status;
     roomy = own.get();
   }
   OwnShape moved, other_moved;
@@ -270,16 +287,18 @@ int32_t compare(const ShapeArgument& shape, const ShapeArgument& other, double w
 
 void meets(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (is_null(arguments[0]) || is_null(arguments[1])) return;
-  const ShapeArgument first(context, 0, arguments[0], arguments[2]),
-      second(context, 1, arguments[1], arguments[2]);
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  GivenShapes* const given = given_shapes(context, 2, arguments[2]);
+  if (!given) return;
   shape::Turn turn;
-  int32_t status = first.status() ? first.status() : second.status();
-  if (!status) status = first.layer().find_turn(&turn);
+  int32_t status = given->first.read(s, given->layer, arguments[0]);
+  if (!status) status = given->second.read(s, given->layer, arguments[1]);
+  if (!status) status = given->layer->find_turn(&turn);
   if (status) return fail(context, status);
-  if (TqShapeIsNil(first.get()) || TqShapeIsNil(second.get()))
+  if (TqShapeIsNil(given->first.get()) || TqShapeIsNil(given->second.get()))
     return sqlite3_result_int(context, 0);
   const double length = std::abs(turn.length);
-  Turns turns = turns_between(first.get(), second.get(), length);
+  Turns turns = turns_between(given->first.extent(), given->second.extent(), length);
   const bool are_apart = turns.first > turns.last,
              is_pattern = sqlite3_value_type(arguments[3]) == SQLITE_TEXT;
   if (!is_pattern && (are_apart || !sqlite3_value_int(arguments[3])))
@@ -288,9 +307,9 @@ void meets(sqlite3_context* context, int, sqlite3_value** arguments) {
   int32_t result = 0, result_apart = 0;
   // A relation that holds for such shapes holds for others only if it does after each turn.
   if (turns.first < turns.last)
-    status = compare(first, second, (turns.last + 1) * length, arguments[3], &result_apart);
+    status = compare(*given, (turns.last + 1) * length, arguments[3], &result_apart);
   for (int32_t i = turns.first; !status && i <= turns.last; ++i) {
-    status = compare(first, second, i * length, arguments[3], &result);
+    status = compare(*given, i * length, arguments[3], &result);
     if (result != result_apart) break;
   }
   if (status) return fail(context, status);
@@ -359,11 +378,14 @@ void taken(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Way* way = find_way(context, arguments[1], arguments[2]);
   if (!way) return sqlite3_result_error_nomem(context);
   if (way->status) return fail(context, way->status);
-  const ShapeArgument argument(context, 0, arguments[0], arguments[1]);
-  if (argument.status()) return fail(context, argument.status());
+  GivenShapes* const given = given_shapes(context, 1, arguments[1]);
+  if (!given) return;
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  if (int32_t failed = given->first.read(s, given->layer, arguments[0]))
+    return fail(context, failed);
   const OwnShape area = new_shape(way->system.get()), result = new_shape(way->to->info.coordref);
   if (!area || !result) return sqlite3_result_error_nomem(context);
-  const GX_SHAPE* shape = argument.get();
+  const GX_SHAPE* shape = given->first.get();
   int32_t status = GXE_SUCCESS;
   const auto* unit = reinterpret_cast<const char*>(sqlite3_value_text(arguments[4]));
   GX_SHAPE source = *shape;
@@ -372,7 +394,7 @@ void taken(sqlite3_context* context, int, sqlite3_value** arguments) {
     status = surround(&source, distance, unit, area.get());
     shape = area.get();
   }
-  ShapeColumn column(*static_cast<Session*>(sqlite3_user_data(context)), *way->to);
+  ShapeColumn column(s, *way->to);
   std::string_view value;
   if (!status) status = way->change.take_edges(*shape, result.get());
   if (status == GXE_COORDINATE_OUT_OF_RANGE || status == GXE_CORRIDOR_OUT_OF_RANGE) {
