@@ -8,6 +8,7 @@
 #include "own/sql/sql_tree.h"
 #include "own/sql/worded_text.h"
 #include "own/tables/view_expressions.h"
+#include "server/store/session/session.h"
 
 namespace kob::store {
 namespace {
@@ -96,9 +97,13 @@ FoundTable found_table(Session& s, const SqlTable& table) {
 std::string shown_by(Session& s, const FoundTable& view) {
   const std::string expression = view.schema.empty() ? "" : view_expression(s, view);
   if (expression.empty()) return {};
-  const std::string sql = "WITH kob_view" + expression + " SELECT * FROM kob_view";
+  std::string sql = "WITH kob_view" + expression + " SELECT * FROM kob_view";
+  // Before the tables of the store SQLite finds temporary ones alone.
+  const bool is_clear = is_same_word(view.schema, "temp") ||
+                        (is_same_word(view.schema, "main") && !s.database.temporary_changes());
+  if (is_clear) return sql;
   WordedText shown(sql);
-  if (!is_same_word(view.schema, "temp")) shown.take(with_file(s, shown, view.schema));
+  shown.take(with_file(s, shown, view.schema));
   return std::string(shown.sql());
 }
 
