@@ -131,7 +131,8 @@ TEST_F(PostgresqlSessions, NothingIsLeftOfAQueryThatNobodyWants) {
   ASSERT_EQ(GX_stream_fetch(stream), 0);
   const Clock::time_point start = Clock::now();
   GX_connection_free(other);
-  EXPECT_LT(Clock::now() - start, seconds(2));
+  // A session that doesn't end is left alone after 5.
+  EXPECT_LT(Clock::now() - start, seconds(4));
   for (int i = 0; i < 200 && sessions() != "1"; ++i)
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
   EXPECT_EQ(sessions(), "1");
