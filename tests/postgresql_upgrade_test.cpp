@@ -367,12 +367,15 @@ TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {
     const TestStore old(path_);
     restore(old, KOB_TESTDATA "/store_" + std::to_string(format) + ".sql.gz");
     const std::string num_reports = old.psql(reports);
+    // Of a table that was dropped by SQL.
+    old.psql("INSERT INTO kob_store.kob_rasters (column_id) VALUES (99)");
     if (old.psql(newest) != present)
       EXPECT_EQ(refusal(old, "bert"),
                 "the store gets the format of this release first: its owner must connect once");
     open(old, "owner");
     EXPECT_EQ(old.psql(newest), present);
     EXPECT_EQ(old.psql(reports), num_reports);
+    EXPECT_EQ(old.psql("SELECT column_id FROM kob_store.kob_lost_images"), "99");
     work_as_guest(old);
     work_as_owners(old);
     shell("diff -U4 --show-function-line='^[A-Z]' " + wanted + " " + catalogue(old));
