@@ -147,7 +147,9 @@ DECLARE
   places CONSTANT geometry[] := ARRAY[g, ST_Translate(g, way, 0::float8),
     ST_Translate(g, -way, 0::float8)];
 BEGIN
-  RETURN CASE WHEN has_sides THEN places ELSE ARRAY[ST_Union(places)] END;
+  -- As is_on_earth() has it: metres in a layer of degrees lie at one place.
+  RETURN CASE WHEN greatest(-ST_YMin(sides), ST_YMax(sides)) > turn * '0.51' THEN ARRAY[shape]
+    WHEN has_sides THEN places ELSE ARRAY[ST_Union(places)] END;
 END $$;
 CREATE FUNCTION kob_store.kob_relates(shape geometry, other geometry, pattern text) RETURNS boolean
   LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
