@@ -118,6 +118,9 @@ END $kob$;
 // PostgreSQL puts the bodies in place of the calls, as long as they are so plain. Then it works out
 // all that only the window tells, and finds the rows by the index.
 //
+// kob_turned() is called as it is. PL/pgSQL begins faster than SQL, and finds PostGIS by the path
+// that the function was made with.
+//
 // Where others may create functions beside those of PostGIS, one of theirs may fit better: so each
 // argument has the very type that PostGIS and PostgreSQL have theirs for. kob_height() is made anew
 // for that.
