@@ -316,6 +316,30 @@ TEST_F(Windows, GoOnBeyondTheEndOfTheirPlane) {
   }
 }
 
+// Somebody keeps metres there, and has never told the system of his map.
+TEST_F(Windows, FindWhatLiesNowhereOnTheEarth) {
+  ASSERT_NO_FATAL_FAILURE(make("plots", 4326, true));
+  add("plots", 1, "POINT (500000 5000000)");
+  add("plots", 2, "POINT (900000 5000000)");  // 1111 times 360 further than the next one
+  add("plots", 3, "POINT (500040 5000000)");
+  const struct {
+    GX_ENVELOPE window;
+    std::vector<int32_t> ids;
+  } cases[] = {{{499990, 4999990, 500010, 5000010}, {1}},
+               {{500030, 4999000, 500050, 5000010}, {3}},
+               {{-100000, -100000, 2000000, 9000000}, {1, 2, 3}}};
+  GX_SHAPE* shape = nullptr;
+  ASSERT_EQ(GX_shape_create(metres_, &shape), GXE_SUCCESS);
+  for (const auto& c : cases) {
+    ASSERT_EQ(GX_shape_generate_rectangle(&c.window, shape), GXE_SUCCESS);
+    for (const int32_t method : {SM_AI, SM_ENVP})
+      EXPECT_EQ(find("plots", shape, method), c.ids) << c.window.minx << " " << method;
+    for (const char* pattern : {static_cast<const char*>(nullptr), "T********"})
+      EXPECT_EQ(find_by_sql("plots", shape, pattern), c.ids) << c.window.minx;
+  }
+  GX_shape_free(shape);
+}
+
 TEST_F(Windows, OfTheWorldHaveNoSides) {
   ASSERT_NO_FATAL_FAILURE(make_areas_at_ends());
   constexpr int32_t kWithin = 0x10;

@@ -207,10 +207,10 @@ void EarthSearch::find_windows() {
   const GX_ENVELOPE all = range_of(*plane_);
   const Turn turn = turn_of(plane_->coordsys);
   std::vector<GX_ENVELOPE> outside;
-  for (const GX_ENVELOPE& window : windows_) {
-    const std::vector<GX_ENVELOPE> places = at_all_turns(window, turn);
-    outside.insert(outside.end(), places.begin() + 1, places.end());
-  }
+  for (const GX_ENVELOPE& window : windows_)
+    for (const double way : {-turn.length, turn.length})
+      if (way != 0)
+        outside.push_back({window.minx + way, window.miny, window.maxx + way, window.maxy});
   join_boxes(&outside);
   outside.push_back({all.minx, all.miny, all.maxx, chart.miny});
   outside.push_back({all.minx, chart.maxy, all.maxx, all.maxy});

@@ -92,15 +92,23 @@ Turn turn_of(const KU_COORDSYS* system) {
   }
 }
 
+// Somebody may keep metres in a layer whose system has degrees, and finds them as in any plane. The
+// maps end half a turn from the equator, or before.
+static bool is_on_earth(const GX_ENVELOPE& box, const Turn& turn) {
+  const double end = 0.51 * std::abs(turn.length);
+  return box.miny >= -end && box.maxy <= end;
+}
+
 bool is_beyond_end(const GX_ENVELOPE& box, const Turn& turn) {
   constexpr double kHalf = 0.5 + 1e-11;  // an end that was rounded is one
   const double reach = kHalf * std::abs(turn.length);
-  return reach > 0 && (box.minx < turn.middle - reach || box.maxx > turn.middle + reach);
+  return reach > 0 && is_on_earth(box, turn) &&
+         (box.minx < turn.middle - reach || box.maxx > turn.middle + reach);
 }
 
 std::vector<GX_ENVELOPE> at_all_turns(const GX_ENVELOPE& box, const Turn& turn) {
   std::vector<GX_ENVELOPE> boxes = {box};
-  if (turn.length == 0 || box.minx > box.maxx) return boxes;
+  if (turn.length == 0 || box.minx > box.maxx || !is_on_earth(box, turn)) return boxes;
   for (const double way : {-turn.length, turn.length})
     boxes.push_back({box.minx + way, box.miny, box.maxx + way, box.maxy});
   return boxes;

@@ -376,11 +376,11 @@ bool may_lie_beyond_end(Session& s, const Layer& layer, const shape::Turn& turn)
   if (known.second == now.second && known.num_changed == now.num_changed)
     return known.may_lie_there;
   known = now;
-  known.may_lie_there =
-      std::ranges::any_of(tables_with_shapes(s, stored), [&](const std::string& table) {
-        const GX_ENVELOPE reach = reach_of_index(s, stored, table);
-        return reach.minx > reach.maxx || shape::is_beyond_end(reach, turn);
-      });
+  known.may_lie_there = std::ranges::any_of(tables_with_shapes(s, stored), [&](const std::string&
+                                                                                   table) {
+    const GX_ENVELOPE reach = reach_of_index(s, stored, table);
+    return reach.minx > reach.maxx || shape::is_beyond_end({reach.minx, 0, reach.maxx, 0}, turn);
+  });
   s.database.forget_failure();  // without the right to ask the user searches there each time
   return known.may_lie_there;
 }

@@ -118,6 +118,9 @@ END $kob$;
 // PostgreSQL puts the bodies in place of the calls, as long as they are so plain. Then it works out
 // all that only the window tells, and finds the rows by the index.
 //
+// kob_turned() is called as it is. PL/pgSQL begins faster than SQL, and finds PostGIS by the path
+// that the function was made with.
+//
 // Where others may create functions beside those of PostGIS, one of theirs may fit better: so each
 // argument has the very type that PostGIS and PostgreSQL have theirs for. kob_height() is made anew
 // for that.
@@ -147,7 +150,9 @@ DECLARE
   places CONSTANT geometry[] := ARRAY[g, ST_Translate(g, way, 0::float8),
     ST_Translate(g, -way, 0::float8)];
 BEGIN
-  RETURN CASE WHEN has_sides THEN places ELSE ARRAY[ST_Union(places)] END;
+  -- As is_on_earth() has it: metres in a layer of degrees lie at one place.
+  RETURN CASE WHEN greatest(-ST_YMin(sides), ST_YMax(sides)) > turn * '0.51' THEN ARRAY[shape]
+    WHEN has_sides THEN places ELSE ARRAY[ST_Union(places)] END;
 END $$;
 CREATE FUNCTION kob_store.kob_relates(shape geometry, other geometry, pattern text) RETURNS boolean
   LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN

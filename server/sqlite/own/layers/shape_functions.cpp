@@ -298,7 +298,12 @@ void meets(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (TqShapeIsNil(given->first.get()) || TqShapeIsNil(given->second.get()))
     return sqlite3_result_int(context, 0);
   const double length = std::abs(turn.length);
-  Turns turns = turns_between(given->first.extent(), given->second.extent(), length);
+  const GX_ENVELOPE &a = given->first.extent(), &b = given->second.extent();
+  Turns turns = turns_between(a, b, length);
+  // Hardly ever is a turn between them, or what lies nowhere on the earth.
+  if (turns.first <= turns.last && (turns.first || turns.last) &&
+      (shape::at_all_turns(a, turn).size() == 1 || shape::at_all_turns(b, turn).size() == 1))
+    turns = turns_between(a, b, 0);
   const bool are_apart = turns.first > turns.last,
              is_pattern = sqlite3_value_type(arguments[3]) == SQLITE_TEXT;
   if (!is_pattern && (are_apart || !sqlite3_value_int(arguments[3])))

@@ -94,7 +94,8 @@ int32_t read_windows(Session& s, const Layer& layer, sqlite3_value* value, ManyS
   if (status) return status;
   const double length = std::abs(turn.length), width = all[2] - all[0];
   *windows = {all};
-  if (length == 0 || !(width >= 0)) return GXE_SUCCESS;
+  if (!(width >= 0) || shape::at_all_turns({all[0], all[1], all[2], all[3]}, turn).size() == 1)
+    return GXE_SUCCESS;
   if (width >= length) {
     *windows = {{-INFINITY, all[1], INFINITY, all[3]}};
     return GXE_SUCCESS;
