@@ -51,7 +51,7 @@ END $do$;
 
 DO $do$
 DECLARE
-  types text[] := '{smallint,integer,bigint,numeric,double precision,boolean,text,varchar,name,oid,regclass,regtype,regproc}';
+  types text[] := '{smallint,integer,bigint,numeric,double precision,boolean,text,varchar,name,oid,regclass,regtype,regproc,regrole,regnamespace,regprocedure}';
   arrays text[] := '{text[],varchar[],name[],smallint[],integer[],bigint[],oid[]}';
 BEGIN
   -- Operators for two types that PostgreSQL has none for.
@@ -126,7 +126,10 @@ BEGIN
           gis.geometry:gis.geography,gis.geography:gis.geometry,text:varchar,text:name,double precision:integer,
           double precision:numeric,double precision:real,integer:smallint,bigint:integer}'::text[]) c,
         generate_series(pronargs::integer - pronargdefaults, pronargs) given, unnest(ARRAY['public', gis]) place,
-        LATERAL (SELECT array_agg(CASE WHEN type = former THEN other ELSE type END ORDER BY i) FILTER (WHERE i <= given),
+        -- Functions of PostGIS call others with a number of their own behind those that they are given.
+        unnest('{true,false}'::boolean[]) only_last,
+        LATERAL (SELECT array_agg(CASE WHEN type = former AND (i = given OR NOT only_last) THEN other ELSE type END
+              ORDER BY i) FILTER (WHERE i <= given),
             string_agg(CASE WHEN i <= given THEN '$' || i || '::' || type ELSE pg_get_function_arg_default(p.oid, i::integer)
               END, ', ' ORDER BY i)
           FROM (SELECT i, format_type(t, NULL) AS type, replace(split_part(c, ':', 1), 'gis.', quote_ident(gis) || '.')

@@ -1,5 +1,7 @@
 #include "own/layers/shape_column.h"
 
+#include "own/layers/shape_sql.h"
+#include "own/tables/grid_sql.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {
@@ -14,8 +16,7 @@ ShapeType type_of_column(Session& s, const Layer& layer) {
 
 std::string numbers(std::initializer_list<double> values) {
   std::string sql;
-  for (const double value : values)
-    sql += (sql.empty() ? "'" : ", '") + digits_of(value) + "'::float8";
+  for (const double value : values) add_to(sql, float_sql(value));
   return sql;
 }
 
@@ -28,9 +29,9 @@ std::string snapped_to(const GX_COORDREF& r, const std::string& shape) {
 // The same in units of the grid, reckoned as clients do it, step by step: those of a column without
 // a system are as small as a number can tell. Where a height is missing PostGIS loses the place.
 std::string in_units_of(const GX_COORDREF& r, const std::string& shape) {
-  return "kob_gis.ST_SnapToGrid(kob_gis.ST_Scale(kob_gis.ST_Translate(" + shape + ", " +
-         numbers({-r.falsex, -r.falsey}) + "), " + numbers({r.xyunits, r.xyunits}) +
-         "), kob_gis.ST_MakePoint(" + numbers({0, 0, r.falsez, r.falsem}) + "), " +
+  const std::string moved = moved_sql(shape, float_sql(-r.falsex), float_sql(-r.falsey));
+  return "kob_gis.ST_SnapToGrid(" + scaled_sql(moved, r.xyunits, r.xyunits) +
+         ", kob_gis.ST_MakePoint(" + numbers({0, 0, r.falsez, r.falsem}) + "), " +
          numbers({1, 1, 1 / r.zunits, 1 / r.munits}) + ")";
 }
 

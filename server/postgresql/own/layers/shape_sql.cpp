@@ -7,6 +7,7 @@
 #include "own/layers/layer_index.h"
 #include "own/layers/shape_extras.h"
 #include "own/session/catalogue.h"
+#include "own/tables/grid_sql.h"
 #include "server/store/database/texts.h"
 #include "server/store/session/names.h"
 
@@ -142,13 +143,16 @@ DECLARE
   sides CONSTANT box3d := shape::box3d;
   width CONSTANT float8 := ST_XMax(sides) - ST_XMin(sides);
   has_sides CONSTANT boolean := width < turn * '0.999999';
+  o CONSTANT float8 := 0;
+  l CONSTANT float8 := 1;
   -- A hair less leaves no gap where numbers were rounded.
   way CONSTANT float8 := CASE WHEN has_sides THEN turn
     ELSE least(turn, width) * '0.999999999999' END;
-  g CONSTANT geometry := ST_Translate(shape, -turn * round(
-    ((ST_XMin(sides) + ST_XMax(sides)) / '2' - middle) / turn), 0::float8);
-  places CONSTANT geometry[] := ARRAY[g, ST_Translate(g, way, 0::float8),
-    ST_Translate(g, -way, 0::float8)];
+  turns CONSTANT float8 := round(((ST_XMin(sides) + ST_XMax(sides)) / '2' - middle) / turn);
+  -- As moved_sql() has it.
+  g CONSTANT geometry := ST_Affine(shape, l, o, o, o, l, o, o, o, l, -turn * turns, o, o);
+  places CONSTANT geometry[] := ARRAY[g, ST_Affine(g, l, o, o, o, l, o, o, o, l, way, o, o),
+    ST_Affine(g, l, o, o, o, l, o, o, o, l, -way, o, o)];
 BEGIN
   -- As is_on_earth() has it: metres in a layer of degrees lie at one place.
   RETURN CASE WHEN greatest(-ST_YMin(sides), ST_YMax(sides)) > turn * '0.51' THEN ARRAY[shape]
@@ -357,6 +361,17 @@ std::string property_sql(const Layer& layer, const std::string& table, const std
     default:
       return {};
   }
+}
+
+std::string moved_sql(const std::string& shape, const std::string& x, const std::string& y) {
+  constexpr char kAsItIs[] =
+      "1::float8, 0::float8, 0::float8, 0::float8, 1::float8, 0::float8, "
+      "0::float8, 0::float8, 1::float8, ";
+  return "kob_gis.ST_Affine(" + shape + ", " + kAsItIs + x + ", " + y + ", 0::float8)";
+}
+std::string scaled_sql(const std::string& shape, double x, double y) {
+  return "kob_gis.ST_Scale(" + shape + ", kob_gis.ST_MakePoint(" + float_sql(x) + ", " +
+         float_sql(y) + ", 1::float8, 1::float8))";
 }
 
 std::string hash_sql(const std::vector<std::string>& columns) {

@@ -44,6 +44,10 @@ std::string filter_sql(Session& s, const Layer& layer, const std::string& shape,
 // property that shapes don't have.
 std::string property_sql(const Layer& layer, const std::string& table, const std::string& shape,
                          int32_t property);
+// ST_Translate and ST_Scale of PostGIS are SQL that calls others with whole numbers, for which a
+// function of somebody else may fit better. These call what is written in C.
+std::string moved_sql(const std::string& shape, const std::string& x, const std::string& y);
+std::string scaled_sql(const std::string& shape, double x, double y);
 std::string hash_sql(const std::vector<std::string>& columns);
 
 }  // namespace kob::store

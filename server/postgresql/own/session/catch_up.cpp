@@ -32,7 +32,7 @@ constexpr char kHasOrphans[] =
     ", EXISTS (SELECT 1 FROM (SELECT made_by FROM kob_logfiles UNION ALL SELECT made_by FROM "
     "kob_locators UNION ALL SELECT made_by FROM kob_metadata UNION ALL SELECT made_by FROM "
     "kob_spatial_references UNION ALL SELECT made_by FROM kob_xml_indexes UNION ALL SELECT role "
-    "FROM kob_store.kob_given_rights WHERE role <> 0) "
+    "FROM kob_store.kob_given_rights WHERE role::oid <> 0) "
     "makers WHERE made_by::oid NOT IN (SELECT oid FROM pg_catalog.pg_roles)), EXISTS (SELECT 1 "
     "FROM kob_store.kob_lost_images WHERE asked < now() - '10 days'::interval)";
 

@@ -5,6 +5,7 @@
 #include "base/geometry/cell_math.h"
 #include "client/shape/shape.h"
 #include "kob/aggregate_lod.h"
+#include "own/layers/shape_sql.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {
@@ -151,8 +152,9 @@ std::string outline_of_hexagon(const shape::TrianglePlane& plane, double num_row
     return float_sql(corner.*axis) + " + kob_x * " + float_sql(along(axis, 1, 0)) + " + kob_y * " +
            float_sql(along(axis, 0, 1));
   };
-  return "kob_gis.ST_Translate(kob_gis.ST_GeomFromText('POLYGON((" + corners + "))', " +
-         std::to_string(srid) + "), " + centre(&GX_POINT::x) + ", " + centre(&GX_POINT::y) + ")";
+  return moved_sql(
+      "kob_gis.ST_GeomFromText('POLYGON((" + corners + "))', " + std::to_string(srid) + ")",
+      centre(&GX_POINT::x), centre(&GX_POINT::y));
 }
 
 GridSql hexagons_sql(const TqGeoShapeInfo& info, int32_t level, bool is_pointy, int32_t srid) {
