@@ -11,6 +11,12 @@
 
 namespace kob::shape {
 
+// Heights and measures of these shapes have room there, and stay as they are.
+static void hold_heights_of(const GX_COORDREF& shapes, GX_COORDREF* there) {
+  TqCoordRefSetZ(there, shapes.falsez, shapes.zunits);
+  TqCoordRefSetM(there, shapes.falsem, shapes.munits);
+}
+
 int32_t EarthSearch::set(const GX_SHAPE& filter, const GX_COORDREF& plane, Atlases* atlases) {
   const KU_COORDSYS* system = filter.coordref->coordsys;
   if (!system || !plane.coordsys) return TQ_NOT_PROJECTED;
@@ -19,6 +25,7 @@ int32_t EarthSearch::set(const GX_SHAPE& filter, const GX_COORDREF& plane, Atlas
   turn_ = 2 * M_PI / ku_unit_factor(ku_geogcs_unit(earth));
   if (int32_t code = make_in_degrees(earth, &filter_)) return code;
   if (int32_t code = make_in_degrees(earth, &page_)) return code;
+  hold_heights_of(*filter.coordref, filter_->coordref);
   if (!TqShapeIsNil(&filter))
     if (int32_t code = TqShapeGetExtent(&filter, 0, &extent_)) return code;
   if (ends_within(*filter.coordref, extent_)) return stay_on_map(filter);
@@ -26,7 +33,7 @@ int32_t EarthSearch::set(const GX_SHAPE& filter, const GX_COORDREF& plane, Atlas
   if (code && code != TQ_OUT_OF_MEMORY && system != earth) return stay_on_map(filter);
   if (code) return code;
   if (int32_t failed = go_around()) return failed;
-  search_.filter = filter_.get();
+  compare_rows();
   return guarded([&] {
     atlas_ = atlases->find(plane.coordsys, earth);
     find_windows();
@@ -36,10 +43,18 @@ int32_t EarthSearch::set(const GX_SHAPE& filter, const GX_COORDREF& plane, Atlas
 
 int32_t EarthSearch::stay_on_map(const GX_SHAPE& filter) {
   if (int32_t code = make_on_map(filter.coordref->coordsys, &filter_)) return code;
+  hold_heights_of(*filter.coordref, filter_->coordref);
   if (int32_t code = TqShapeChangeCoordRef(&filter, filter_->coordref, nullptr, filter_.get()))
     return code;
-  search_.filter = filter_.get();
+  compare_rows();
   return TqShapeGetExtent(filter_.get(), 0, &extent_);
+}
+
+// Rows get the filter's reference. Both are compared in the plan, where its own heights don't
+// matter.
+void EarthSearch::compare_rows() {
+  hold_heights_of(*plane_, filter_->coordref);
+  search_.filter = filter_.get();
 }
 
 // A window of all longitudes has no sides, and one up to a pole has no end there.

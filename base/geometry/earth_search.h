@@ -48,6 +48,7 @@ class GX_CLASS EarthSearch {
 
  private:
   int32_t stay_on_map(const GX_SHAPE& filter);
+  void compare_rows();
   int32_t go_around();
   void find_windows();
   void surround(int32_t page, GX_ENVELOPE* box);

@@ -65,7 +65,8 @@ BEGIN
   PERFORM pg_temp.set_trap(call, a, NULL, false) FROM (SELECT DISTINCT format('pg_catalog.%I(%s)', proname,
         (SELECT string_agg('$' || i, ', ') FROM generate_series(1, pronargs) i)) AS call, a
       FROM pg_proc,
-        unnest('{text:name,text:varchar,bigint:integer,integer:bigint,oid:regclass,name:text}'::text[]) c,
+        unnest('{text:name,text:varchar,bigint:integer,integer:bigint,oid:regclass,name:text,double precision:numeric,
+          double precision:integer}'::text[]) c,
         LATERAL (SELECT array_agg(CASE format_type(p, NULL) WHEN split_part(c, ':', 1)
           THEN split_part(c, ':', 2) ELSE format_type(p, NULL) END ORDER BY i)
           FROM unnest(proargtypes) WITH ORDINALITY p (p, i)) changed (a)

@@ -15,7 +15,7 @@ std::string float_sql(double value) {
 }
 
 std::string place_of_shape(const std::string& shape) {
-  return "@@ (" + shape + "::box # box(point(1e30, 1e30), point(-1e30, -1e30)))";
+  return "@@ (" + shape + "::box # '(1e30,1e30),(-1e30,-1e30)'::box)";
 }
 
 namespace {
