@@ -6,6 +6,7 @@
 #include "base/geometry/tq.h"
 #include "own/guards/guards.h"
 #include "own/layers/shape_extras.h"
+#include "own/layers/shape_sql.h"
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
 #include "own/tables/remade_indexes.h"
@@ -95,11 +96,10 @@ std::string converted(const std::string& column, const GX_LAYERINFO& from, const
             shape + ", 1) ELSE " + shape + " END";
   if ((from.eflags ^ to.eflags) & kDimensions) {
     const bool has_z = to.eflags & GX_3D_MASK, has_m = to.eflags & GX_MEASURE_MASK;
-    shape = std::string(has_z && has_m ? "kob_gis.ST_Force4D("
-                        : has_z        ? "kob_gis.ST_Force3DZ("
-                        : has_m        ? "kob_gis.ST_Force3DM("
-                                       : "kob_gis.ST_Force2D(") +
-            shape + ")";
+    shape = has_z && has_m ? with_heights_and_measures_sql(shape)
+            : has_z        ? "kob_gis.ST_Force3DZ(" + shape + ", 0::float8)"
+            : has_m        ? "kob_gis.ST_Force3DM(" + shape + ", 0::float8)"
+                           : "kob_gis.ST_Force2D(" + shape + ")";
   }
   // PostgreSQL refuses those of other systems.
   return "CASE WHEN kob_gis.ST_SRID(" + column + ") IN (0, " + std::to_string(from.coordref->srid) +

@@ -60,7 +60,7 @@ int32_t ShapeColumn::find(std::string_view value, StoredFeature* feature) {
   if (!status) return check_system(*feature);
   if (status != GXE_INVALID_GEOMETRY_TYPE) return status;
   // PostGIS has curves, too, and knows how to make lines of them, also of those without an arc.
-  Statement lines = session_.database.prepare("SELECT kob_gis.ST_CurveToLine(?::kob_gis.geometry)");
+  Statement lines = session_.database.prepare("SELECT " + lines_of_arcs_sql("?::kob_gis.geometry"));
   if (!lines.lend_bytes(1, value).step()) return status;
   lines_ = lines.bytes(0);
   const int32_t read = reader_.read(lines_, feature);
@@ -94,7 +94,7 @@ struct ClientForm {
         may_be_area(may_have_arcs || type == kPolygon || type == kMultiPolygon) {}
 
   std::string of(const std::string& shape, decltype(snapped_to)* put = snapped_to) const {
-    const std::string lines = may_have_arcs ? "kob_gis.ST_CurveToLine(" + shape + ")" : shape,
+    const std::string lines = may_have_arcs ? lines_of_arcs_sql(shape) : shape,
                       on_grid = put(grid, lines);
     const std::string turned =
         may_be_area ? "kob_gis.ST_ForcePolygonCCW(" + on_grid + ")" : on_grid;
@@ -130,7 +130,7 @@ std::string ShapeColumn::changed_value(const std::string& name, const std::strin
   // Heights that are not there were read as 0, or not at all.
   if ((type_.dimensions | type_.found) & GX_3D_MASK) {
     const auto with_all = [](const std::string& shape) {
-      return "replace(kob_gis.ST_AsText(kob_gis.ST_Force4D(" + shape + ")), 'NaN', '0')";
+      return "replace(kob_gis.ST_AsText(" + with_heights_and_measures_sql(shape) + "), 'NaN', '0')";
     };
     sql += " WHEN kob_gis.ST_OrderingEquals(kob_gis.ST_Force2D(" + form.of(column) +
            "), kob_gis.ST_Force2D(" + snapped + "))" + has_all_points +

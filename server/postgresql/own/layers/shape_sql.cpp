@@ -374,6 +374,13 @@ std::string scaled_sql(const std::string& shape, double x, double y) {
          float_sql(y) + ", 1::float8, 1::float8))";
 }
 
+std::string lines_of_arcs_sql(const std::string& shape) {
+  return "kob_gis.ST_CurveToLine(" + shape + ", 32::float8, 0::integer, 0::integer)";
+}
+std::string with_heights_and_measures_sql(const std::string& shape) {
+  return "kob_gis.ST_Force4D(" + shape + ", 0::float8, 0::float8)";
+}
+
 std::string hash_sql(const std::vector<std::string>& columns) {
   std::string parts;
   for (const std::string& column : columns) add_to(parts, call("kob_part", column), " || ");

@@ -48,6 +48,9 @@ std::string property_sql(const Layer& layer, const std::string& table, const std
 // function of somebody else may fit better. These call what is written in C.
 std::string moved_sql(const std::string& shape, const std::string& x, const std::string& y);
 std::string scaled_sql(const std::string& shape, double x, double y);
+// With all arguments: where one is left out, a function without it makes the call ambiguous.
+std::string lines_of_arcs_sql(const std::string& shape);
+std::string with_heights_and_measures_sql(const std::string& shape);
 std::string hash_sql(const std::vector<std::string>& columns);
 
 }  // namespace kob::store

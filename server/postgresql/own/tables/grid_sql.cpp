@@ -15,7 +15,9 @@ std::string float_sql(double value) {
 }
 
 std::string place_of_shape(const std::string& shape) {
-  return "@@ (" + shape + "::box # '(1e30,1e30),(-1e30,-1e30)'::box)";
+  return "@@ (" + shape +
+         "::box # box(point(1e30::float8, 1e30::float8), "
+         "point(-1e30::float8, -1e30::float8)))";
 }
 
 namespace {
