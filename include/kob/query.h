@@ -275,7 +275,8 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  *                                     write ends - CAST(? AS date)
  *
  * Moments have milliseconds in SQLite, and microseconds in PostgreSQL, also where SQL compares
- * them.
+ * them. But a date that a client binds there, and that lies 2 microseconds or less beside a whole
+ * millisecond, is taken for that.
  *
  * Besides, id = ANY (SELECT ...) and id <> ALL (SELECT ...). Columns of numeric(12, 2) are computed
  * exactly in both; those of a plain numeric are doubles in SQLite: compare round(sum(amount), 2).

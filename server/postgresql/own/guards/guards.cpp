@@ -99,7 +99,10 @@ void begin_list(Session& s) {
 }
 
 bool keeps_off_rows(Session& s, std::u16string_view table) {
-  if (s.lists_in != s.num_commands) return false;
+  // The names and types of columns need no rows.
+  const bool only_describes =
+      s.command == Command::TableDescribe || s.command == Command::TableGetColumnList;
+  if (s.lists_in != s.num_commands && !only_describes) return false;
   const std::string trusts =
       has_catalogue(s) ? "kob_store.kob_trusts(relowner)" : is_safe_sql(s, "pg_class.oid", false);
   Statement row = s.database.prepare("SELECT " + trusts +

@@ -35,7 +35,8 @@ std::string trusts_sql(Session& s, const std::string& relation);
 
 // From now on the command at work lists tables that nobody has named.
 void begin_list(Session& s);
-// ... and this one belongs to somebody who could gain by it that the user reads its rows.
+// Does it only do that, or tell what columns a table has, and this one belongs to somebody who
+// could gain by it that the user reads its rows?
 bool keeps_off_rows(Session& s, std::u16string_view table);
 
 }  // namespace kob::store

@@ -253,13 +253,13 @@ struct Turns {
 Turns turns_between(const GX_ENVELOPE& a, const GX_ENVELOPE& b, double turn) {
   if (a.maxy < b.miny || a.miny > b.maxy) return {0, -1};
   if (turn == 0) return {0, a.maxx < b.minx || a.minx > b.maxx ? -1 : 0};
-  if (b.maxx - b.minx >= turn) {  // the same at each
-    const double way = (b.minx + b.maxx - a.minx - a.maxx) / 2;
-    const auto turns = static_cast<int32_t>(std::lround(way / turn));
-    return {turns, turns};
-  }
-  return {static_cast<int32_t>(std::ceil((b.minx - a.maxx) / turn)),
-          static_cast<int32_t>(std::floor((b.maxx - a.minx) / turn))};
+  // A shape of somebody else may go around the earth millions of times, which would take hours.
+  constexpr double kMostAround = 100;
+  const double first = std::ceil((b.minx - a.maxx) / turn),
+               last = std::floor((b.maxx - a.minx) / turn), middle = std::round((first + last) / 2);
+  if (!(std::abs(middle) < INT32_MAX / 2)) return {0, -1};
+  return {static_cast<int32_t>(std::max(first, middle - kMostAround)),
+          static_cast<int32_t>(std::min(last, middle + kMostAround))};
 }
 
 // Shapes that are compared must be in one reference: in a roomy one when either of them is.
