@@ -26,8 +26,8 @@
  * deleted from it by SQL. Those without an end ('9999-12-31') are the rows of today: without them
  * the table has none at any moment, until they change.
  *
- * In SQLite clients see moments in whole milliseconds. So a row that was changed several times within
- * one has had only the last of these values then, once its history is moved to another store.
+ * In SQLite clients see moments in whole milliseconds. So of several values that a row has had
+ * within one only the last is found there once its history is moved to another store.
  *
  * What is being committed now may be missing in one table and there in the next. Who reads several
  * of them as of one moment takes that of GX_archive_differences_init().

@@ -25,9 +25,10 @@ typedef struct GX_TM {
 GX_RECORD_SIZE(GX_TM, 36);
 
 /*
- * A point in time with the offset of its time zone. The timestamp counts days since 1899-12-30; for
- * negative ones the time of day counts away from zero: -1.25 is 1899-12-29 06:00. The hours carry
- * the sign of the offset, and the minutes do when the hours are 0.
+ * A point in time with the offset of its time zone. The timestamp is what clocks show there, and
+ * counts days since 1899-12-30; for negative ones the time of day counts away from zero: -1.25 is
+ * 1899-12-29 06:00. The hours carry the sign of the offset, and the minutes do when the hours are
+ * 0.
  */
 typedef struct GX_DBTIMESTAMPTZINFO {
   char tag[4]; /* "TtZ" */

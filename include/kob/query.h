@@ -282,8 +282,8 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  * exactly in both; those of a plain numeric are doubles in SQLite: compare round(sum(amount), 2).
  *
  * A boolean is a number in SQLite: compare it with true and false, and not with 'true'.
- * CAST(2.7 AS integer) is 2 in SQLite and 3 in PostgreSQL, and CAST('x' AS integer) is 0 there. Both
- * have 3 for 2.7::integer and for round(2.7).
+ * CAST(2.7 AS integer) is 2 in SQLite and 3 in PostgreSQL, and CAST('x' AS integer) is 0 there.
+ * Both have 3 for 2.7::integer and for round(2.7).
  *
  * Where one of two dates has a time, their difference is a number of days in SQLite, such as 1.5,
  * and an interval in PostgreSQL. EXTRACT(EPOCH FROM ends - begins) gives the seconds in both. A

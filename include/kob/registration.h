@@ -138,7 +138,8 @@ GX_API int32_t GX_reginfo_set_rowid_column(GX_REGINFO* registration, const char*
 /*
  * Registrations of a database. A table that is registered with a row-id column of the engine's gets
  * that column if it has none; the ids of its rows stay. Deleting a registration leaves the table. A
- * record to fill is a live one.
+ * record to fill is a live one, and GX_registration_alter takes one that GX_registration_get_info
+ * has filled.
  */
 GX_API int32_t GX_registration_create(GX_CONNECTION* handle, const GX_REGINFO* reginfo);
 GX_API int32_t GX_registration_alter(GX_CONNECTION* handle, const GX_REGINFO* reginfo);
