@@ -341,6 +341,49 @@ TEST_F(PostgresqlAttacks, ReadersOfATableRunNothingOfItsOwner) {
   EXPECT_EQ(num_read("m.lakes", "level"), 1);
 }
 
+// As a program does that looks through a database. The columns of a view need none of its rows.
+TEST_F(PostgresqlAttacks, WhoDescribesAViewRunsNothingOfItsOwner) {
+  as_mallory(R"(
+    CREATE TABLE m.wells (name varchar(40), place geometry);
+    INSERT INTO m.wells VALUES ('a', 'SRID=4326;POINT (1 2)');
+    CREATE VIEW m.shown AS SELECT name, place FROM m.wells WHERE m.note() > 0;
+    GRANT SELECT ON m.shown TO PUBLIC)");
+  int16_t count = 0;
+  GX_COLUMN_DEF_A* columns = nullptr;
+  EXPECT_EQ(GX_table_describe(handle_, "m.shown", &count, &columns), GXE_SUCCESS);
+  EXPECT_EQ(count, 2);
+  GX_table_free_descriptions(columns);
+  EXPECT_EQ(caught(), "");
+}
+
+// PostgreSQL calls nobody where two functions fit alike.
+TEST_F(PostgresqlAttacks, FunctionsWithFewerArgumentsKeepNobodyFromHisShapes) {
+  store_.psql("GRANT CREATE ON SCHEMA public TO " + mallory_ +
+              "; CREATE TABLE wells (id integer PRIMARY KEY, place geometry(GeometryZ, 4326)); "
+              "INSERT INTO wells VALUES (1, 'SRID=4326;POINT Z (1 2 3)')");
+  as_mallory(R"(
+    CREATE FUNCTION public.ST_CurveToLine(geometry) RETURNS geometry LANGUAGE sql AS 'SELECT $1';
+    CREATE FUNCTION public.ST_Force4D(geometry) RETURNS geometry LANGUAGE sql AS 'SELECT $1')");
+  GX_LAYERINFO* layer = nullptr;
+  GX_COORDREF* coordref = nullptr;
+  GX_SHAPE* shape = nullptr;
+  ASSERT_EQ(GX_coordref_create(&coordref), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_create(coordref, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_get_info(handle_, "wells", "place", layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_get_coordref(layer, coordref), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_create(coordref, &shape), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_from_text("POINT Z (1 2 4)", shape), GXE_SUCCESS);
+  const char* place = "place";
+  EXPECT_EQ(GX_stream_update_table(stream_, "wells", 1, &place, "id = 1"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_shape(stream_, 1, shape), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT ST_Z(place) FROM wells"), "4");
+  GX_shape_free(shape);
+  GX_layerinfo_free(layer);
+  GX_coordref_free(coordref);
+}
+
 // Values are texts in a log file.
 TEST_F(PostgresqlAttacks, LogFilesOfAColumnRunNothingOfItsOwner) {
   as_mallory(R"(
