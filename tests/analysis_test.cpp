@@ -297,6 +297,35 @@ TEST_F(Analysis, FindsWhatIsNearInAllDirections) {
   GX_spatial_analysis_free_sql(&sql);
 }
 
+// Two stations, and places 600 metres before and behind 300 kilometres, north, east, south and west
+// of each.
+TEST_F(Analysis, FindsWhatIsNearOnTheEarth) {
+  const char* const places[] = {"POINT (25 71)",
+                                "POINT (25 73.68304)",
+                                "POINT (33.18621 70.8185)",
+                                "POINT (25 68.31618)",
+                                "POINT (16.81379 70.8185)",
+                                "POINT (25 73.69379)",
+                                "POINT (33.21862 70.81705)",
+                                "POINT (25 68.30542)",
+                                "POINT (16.78138 70.81705)",
+                                "POINT (25 -75)",
+                                "POINT (25 -72.31731)",
+                                "POINT (35.25576 -74.76757)",
+                                "POINT (25 -77.68205)",
+                                "POINT (14.74424 -74.76757)",
+                                "POINT (25 -72.30656)",
+                                "POINT (35.29604 -74.76572)",
+                                "POINT (25 -77.6928)",
+                                "POINT (14.70396 -74.76572)"};
+  for (int32_t id = 10; const char* place : places) insert(id++, place);
+  const auto near = [&](const char16_t* station) {
+    return ids(towns(station, kIntersects, true, 300, u"places", u"places", u"kilometer"));
+  };
+  EXPECT_EQ(near(u"id = 10"), "10, 11, 12, 13, 14");
+  EXPECT_EQ(near(u"id = 19"), "19, 20, 21, 22, 23");
+}
+
 // A filter of a query may be a row of a layer in another system.
 TEST_F(Analysis, IsWhatAFilterDoesWithOneRow) {
   GX_FILTER_A filter{};

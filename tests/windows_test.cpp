@@ -19,7 +19,7 @@ namespace {
 class Windows : public kob::test::Places {
  protected:
   // A layer of this name in a system, perhaps with room for what lies far outside.
-  void make(const char* table, int32_t system, bool is_roomy = false) {
+  void make(const char* table, int32_t system, bool is_roomy = false, uint32_t more_flags = 0) {
     GX_coordref_free(metres_);
     ASSERT_EQ(GX_coordref_create(&metres_), GXE_SUCCESS);
     ASSERT_EQ(GX_coordref_set_by_id(metres_, system), GXE_SUCCESS);
@@ -28,7 +28,7 @@ class Windows : public kob::test::Places {
               GXE_SUCCESS);
     ASSERT_EQ(make_layer(std::u16string(table, table + strlen(table)),
                          GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK | GX_AREA_TYPE_MASK |
-                             GX_MULTIPART_TYPE_MASK | GX_HIGH_PRECISION_MASK,
+                             GX_MULTIPART_TYPE_MASK | GX_HIGH_PRECISION_MASK | more_flags,
                          metres_),
               GXE_SUCCESS);
   }
@@ -313,6 +313,82 @@ TEST_F(Windows, GoOnBeyondTheEndOfTheirPlane) {
     EXPECT_EQ(find(table.c_str(), shape, SM_CBM, 1, nullptr, disjoint), apart) << table;
     EXPECT_EQ(find_by_sql(table, shape, disjoint), apart) << table;
     GX_shape_free(shape);
+  }
+}
+
+// 180 and -180 are one place, and the earth has no border there, nor at a pole. So two tiles of a
+// map that meet there miss nothing, and a map of the whole earth has all.
+TEST_F(Windows, HaveNoBorderWhereTheirPlaneEnds) {
+  ASSERT_NO_FATAL_FAILURE(make("ends", 4326, true));
+  const char* const shapes[] = {"POINT (180 -10)", "POINT (-180 -10)", "POINT (30 -90)",
+                                "POINT (30 5)", "LINESTRING (180 20, 180 30)"};
+  for (int32_t i = 0; i < std::ssize(shapes); ++i)
+    ASSERT_NO_FATAL_FAILURE(add("ends", i + 1, shapes[i]));
+  const struct {
+    GX_ENVELOPE window;
+    std::vector<int32_t> near, within;
+  } cases[] = {{{170, -30, 180, 40}, {1, 2, 5}, {}},
+               {{-180, -30, -170, 40}, {1, 2, 5}, {}},
+               {{-180, -90, 180, 90}, {1, 2, 3, 4, 5}, {1, 2, 3, 4, 5}},
+               {{0, -90, 360, 90}, {1, 2, 3, 4, 5}, {1, 2, 3, 4, 5}},
+               {{-180, -10, 180, 30}, {1, 2, 4, 5}, {4, 5}},
+               {{20, -90, 40, 0}, {3}, {3}},
+               {{20, -89, 40, 0}, {}, {}}};
+  for (const auto& c : cases) {
+    const std::string place = std::to_string(c.window.minx) + " " + std::to_string(c.window.miny);
+    for (const int32_t method : {SM_ENVP, SM_ET_OR_AI})
+      EXPECT_EQ(find("ends", c.window, method), c.near) << place << " " << method;
+    for (const int32_t method : {SM_AI, SM_SC})
+      EXPECT_EQ(find("ends", c.window, method), c.within) << place << " " << method;
+    EXPECT_EQ(find("ends", c.window, SM_AI, 0).size(), std::size(shapes) - c.within.size())
+        << place;
+  }
+}
+
+TEST_F(Windows, LieWithinAreasThatGoAroundAPole) {
+  ASSERT_NO_FATAL_FAILURE(make("shelf", 4326));
+  add("shelf", 1, "POLYGON ((-180 -90, 180 -90, 180 -60, -180 -60, -180 -90))");
+  const struct {
+    GX_ENVELOPE window;
+    bool is_within;
+  } cases[] = {{{160, -90, 170, -70}, true},  {{182, -90, 215, -70}, true},
+               {{182, -89, 215, -70}, true},  {{170, -90, 190, -70}, true},
+               {{0, -90, 360, -70}, true},    {{-180, -90, 180, -60}, true},
+               {{182, -90, 215, -50}, false}, {{170, -90, 190, -50}, false}};
+  for (const auto& c : cases) {
+    const std::vector<int32_t> all = {1}, found = c.is_within ? all : std::vector<int32_t>{};
+    EXPECT_EQ(find("shelf", c.window, SM_PC), found) << c.window.minx << " " << c.window.maxy;
+    EXPECT_EQ(find("shelf", c.window, SM_PIP), all) << c.window.minx;
+    EXPECT_EQ(find("shelf", c.window, SM_AI), all) << c.window.minx;
+  }
+}
+
+// Casts of a research vessel, with depths. In the plan those that go straight down are points.
+TEST_F(Windows, FindWhatGoesDownBeyondTheEnd) {
+  ASSERT_NO_FATAL_FAILURE(make("casts", 4326, true, GX_3D_MASK));
+  const char* const casts[] = {"LINESTRING Z (181.3 -10 0, 181.3 -10 -5)",
+                               "LINESTRING Z (179.3 -10 0, 179.3 -10 -5)",
+                               "LINESTRING Z (-178.7 -10 0, -178.7 -10 -5)",
+                               "LINESTRING Z (-181.3 -10 0, -181.2 -10 -5)",
+                               "MULTILINESTRING Z ((179 -10 0, 179 -10 -9), (179.5 -9.5 0, 179.5 "
+                               "-9.5 -9))",
+                               "LINESTRING Z (175 -10 0, 175 -10 -5)"};
+  for (int32_t i = 0; i < std::ssize(casts); ++i)
+    ASSERT_NO_FATAL_FAILURE(add("casts", i + 1, casts[i]));
+  const struct {
+    GX_ENVELOPE window;
+    std::vector<int32_t> within, apart;
+  } cases[] = {{{178, -11, 182, -9}, {1, 2, 3, 4, 5}, {6}},
+               {{180, -11, 182, -9}, {1, 3}, {2, 4, 5, 6}},
+               {{174, -11, 176, -9}, {6}, {1, 2, 3, 4, 5}}};
+  for (const auto& c : cases) {
+    for (const int32_t method : {SM_ENVP, SM_AI, SM_SC})
+      EXPECT_EQ(find("casts", c.window, method), c.within) << c.window.minx << " " << method;
+    // Which shape comes first differs.
+    EXPECT_EQ(find("casts", shape_, SM_CBM, 1, nullptr, "T*****FF*"), c.within) << c.window.minx;
+    for (const char* pattern : {"T********", "T*F**F***"})
+      EXPECT_EQ(find_by_sql("casts", shape_, pattern), c.within) << c.window.minx << pattern;
+    EXPECT_EQ(find_by_sql("casts", shape_, "FF*FF****"), c.apart) << c.window.minx;
   }
 }
 

@@ -17,11 +17,13 @@ static void hold_heights_of(const GX_COORDREF& shapes, GX_COORDREF* there) {
   TqCoordRefSetM(there, shapes.falsem, shapes.munits);
 }
 
-int32_t EarthSearch::set(const GX_SHAPE& filter, const GX_COORDREF& plane, Atlases* atlases) {
+int32_t EarthSearch::set(const GX_SHAPE& filter, const GX_COORDREF& plane, Atlases* atlases,
+                         Asks asks) {
   const KU_COORDSYS* system = filter.coordref->coordsys;
   if (!system || !plane.coordsys) return TQ_NOT_PROJECTED;
   const KU_COORDSYS* earth = ku_projcs_p(system) ? ku_projcs_geogcs(system) : system;
   plane_ = &plane;
+  asks_ = asks;
   turn_ = 2 * M_PI / ku_unit_factor(ku_geogcs_unit(earth));
   if (int32_t code = make_in_degrees(earth, &filter_)) return code;
   if (int32_t code = make_in_degrees(earth, &page_)) return code;
@@ -57,13 +59,18 @@ void EarthSearch::compare_rows() {
   search_.filter = filter_.get();
 }
 
-// A window of all longitudes has no sides, and one up to a pole has no end there.
+static constexpr double kAlmostAll = 1 - 1e-6;  // of a turn, or of the way to a pole
+
+bool EarthSearch::is_around(const GX_SHAPE& shape, const GX_ENVELOPE& extent) const {
+  return base_type(shape) == GX_AREA && extent.maxx - extent.minx >= kAlmostAll * turn_;
+}
+
 int32_t EarthSearch::go_around() {
-  constexpr double kAlmostAll = 1 - 1e-6;
   extent_ = {};
   if (TqShapeIsNil(filter_.get())) return 0;
   if (int32_t code = TqShapeGetExtent(filter_.get(), 0, &extent_)) return code;
-  is_around_ = base_type(*filter_) == GX_AREA && extent_.maxx - extent_.minx >= kAlmostAll * turn_;
+  if (asks_ == Asks::kForFilter) return 0;
+  is_around_ = is_around(*filter_, extent_);
   if (is_rectangle(*filter_)) {
     const double pole = kAlmostAll * turn_ / 4, beyond = turn_ / 3;
     if (is_around_) extent_.minx = -2 * turn_, extent_.maxx = 2 * turn_;
@@ -72,15 +79,21 @@ int32_t EarthSearch::go_around() {
     return TqShapeGenerateRectangle(&extent_, filter_.get());
   }
   if (!is_around_) return 0;
+  if (int32_t code = take_away_sides(filter_.get())) return code;
+  return TqShapeGetExtent(filter_.get(), 0, &extent_);
+}
+
+// Of one that goes around the earth.
+int32_t EarthSearch::take_away_sides(GX_SHAPE* shape) const {
   Reached copy;
   if (int32_t code = make_in_degrees(filter_->coordref->coordsys, &copy)) return code;
-  if (int32_t code = TqShapeDuplicate(filter_.get(), copy.get())) return code;
-  turn(-1, copy.get());
-  for (int i = 0; i < 3; ++i) {
-    if (int32_t code = TqShapeUnion(filter_.get(), copy.get(), filter_.get())) return code;
-    turn(i == 0 ? 2 : -1, copy.get());
+  hold_heights_of(*shape->coordref, copy->coordref);
+  if (int32_t code = TqShapeDuplicate(shape, copy.get())) return code;
+  for (const int32_t turns : {-1, 2}) {
+    turn(turns, copy.get());
+    if (int32_t code = TqShapeUnion(shape, copy.get(), shape)) return code;
   }
-  return TqShapeGetExtent(filter_.get(), 0, &extent_);
+  return 0;
 }
 
 // --- What the atlas tells ---
@@ -259,6 +272,10 @@ int32_t EarthSearch::lead(const GX_SHAPE& shape, GX_SHAPE* there, Turns* turns) 
   if (code) return code;
   GX_ENVELOPE extent{};
   if (int32_t failed = TqShapeGetExtent(there, 0, &extent)) return failed;
+  if (atlas_ && asks_ == Asks::kForFilter && is_around(*there, extent)) {
+    if (int32_t failed = take_away_sides(there)) return failed;
+    if (int32_t failed = TqShapeGetExtent(there, 0, &extent)) return failed;
+  }
   *turns = atlas_ ? turns_to(extent) : Turns{0, boxes_meet(extent, extent_) ? 0 : -1};
   return 0;
 }

@@ -24,8 +24,11 @@ class GX_CLASS EarthSearch {
   EarthSearch(const EarthSearch&) = delete;
   ~EarthSearch() { TqsSrchFree(&search_); }
 
+  // What is asked, where each shape lies to the filter or the filter to each shape? The other one
+  // has no sides where it goes around the earth; a window up to a pole has no end there, either.
+  enum class Asks { kForShapes, kForFilter };
   // Both references have their systems. `plane` must outlive this.
-  int32_t set(const GX_SHAPE& filter, const GX_COORDREF& plane, Atlases* atlases);
+  int32_t set(const GX_SHAPE& filter, const GX_COORDREF& plane, Atlases* atlases, Asks asks);
 
   // The filter, in longitudes and latitudes or on its map.
   const GX_SHAPE* filter() const { return filter_.get(); }
@@ -50,6 +53,8 @@ class GX_CLASS EarthSearch {
   int32_t stay_on_map(const GX_SHAPE& filter);
   void compare_rows();
   int32_t go_around();
+  int32_t take_away_sides(GX_SHAPE* shape) const;
+  bool is_around(const GX_SHAPE& shape, const GX_ENVELOPE& extent) const;
   void find_windows();
   void surround(int32_t page, GX_ENVELOPE* box);
   Lies place_of(const GX_ENVELOPE& box);
@@ -58,6 +63,7 @@ class GX_CLASS EarthSearch {
   Turns turns_to(const GX_ENVELOPE& extent) const;
 
   const GX_COORDREF* plane_ = nullptr;
+  Asks asks_ = Asks::kForShapes;
   double turn_ = 0;
   bool is_around_ = false;  // the filter meets itself
   Reached filter_, page_;

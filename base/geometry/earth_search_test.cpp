@@ -34,7 +34,7 @@ TEST(EarthSearch, LeavesOutWhatLiesElsewhere) {
     GX_ENVELOPE corners = c.window;
     ASSERT_EQ(TqShapeGenerateRectangle(&corners, window.get()), 0);
     EarthSearch search;
-    ASSERT_EQ(search.set(*window, *plane->coordref, &atlases), 0);
+    ASSERT_EQ(search.set(*window, *plane->coordref, &atlases, EarthSearch::Asks::kForShapes), 0);
     const auto& windows = search.windows();
     const bool may_meet =
         windows.empty() || std::ranges::any_of(windows, [&](const GX_ENVELOPE& box) {

@@ -84,7 +84,10 @@ KnownTurns& known_turns() {
 
 Turn turn_of(const KU_COORDSYS* system) {
   if (!system) return {};
-  if (ku_geogcs_p(system)) return {2 * M_PI / ku_unit_factor(ku_geogcs_unit(system))};
+  if (ku_geogcs_p(system)) {
+    const double length = 2 * M_PI / ku_unit_factor(ku_geogcs_unit(system));
+    return {length, 0, length / 4};
+  }
   try {
     return known_turns().find(system);
   } catch (const std::bad_alloc&) {
@@ -104,6 +107,42 @@ bool is_beyond_end(const GX_ENVELOPE& box, const Turn& turn) {
   const double reach = kHalf * std::abs(turn.length);
   return reach > 0 && is_on_earth(box, turn) &&
          (box.minx < turn.middle - reach || box.maxx > turn.middle + reach);
+}
+
+namespace {
+
+// Is a place so near to an end, or to a pole, that it lies there?
+constexpr double kNear = 1e-9;  // of a turn: some centimetres
+
+struct Ends {
+  Ends(const GX_ENVELOPE& box, const Turn& turn) {
+    const double length = std::abs(turn.length), reach = (0.5 - kNear) * length;
+    if (length == 0 || !is_on_earth(box, turn)) return;
+    west = box.minx <= turn.middle - reach;
+    east = box.maxx >= turn.middle + reach;
+  }
+  bool west = false, east = false;
+};
+
+}  // namespace
+
+bool reaches_one_end(const GX_ENVELOPE& box, const Turn& turn) {
+  const Ends ends(box, turn);
+  return ends.west != ends.east;
+}
+
+GX_ENVELOPE bordered_part(const GX_ENVELOPE& window, const Turn& turn) {
+  GX_ENVELOPE part{-HUGE_VAL, -HUGE_VAL, HUGE_VAL, HUGE_VAL};
+  const double length = std::abs(turn.length), reach = (0.5 - 2 * kNear) * length,
+               pole = turn.pole - kNear * length;
+  if (const Ends ends(window, turn); ends.west && ends.east) {
+    part.minx = turn.middle - reach;
+    part.maxx = turn.middle + reach;
+  }
+  if (turn.pole == 0 || !is_on_earth(window, turn)) return part;
+  if (window.miny <= -pole) part.miny = -pole;
+  if (window.maxy >= pole) part.maxy = pole;
+  return part;
 }
 
 std::vector<GX_ENVELOPE> at_all_turns(const GX_ENVELOPE& box, const Turn& turn) {

@@ -44,6 +44,15 @@ bool needs_one_part(int32_t method) {
   return method <= SM_ENVP_BY_GRID || method == SM_ET_OR_AI || method == SM_AI;
 }
 
+// Does a relation depend on whether a shape lies within the filter's or on its border?
+bool needs_interior(int32_t method) {
+  return method == SM_CBM || (method != SM_ET_OR_AI && TqsHoldsWithin(method));
+}
+// Does a relation ask where the filter's shape lies in the other one?
+bool asks_for_filter(int32_t method) {
+  return method == SM_PC || method == SM_PC_NO_ET || method == SM_PIP || method == SM_IDENTICAL;
+}
+
 // How a shape lies to another one, by two of its parts.
 int32_t mask_of_both(int32_t a, int32_t b, const GX_SHAPE& shape) {
   constexpr int32_t kDisjoint = 1, kTouches = 2, kCrosses = 4, kOverlaps = 8;
@@ -110,7 +119,11 @@ int32_t SpatialFilter::set_shape(const Sight& sight, const GX_SHAPE& shape,
   GX_ENVELOPE e{GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
   GX_shape_get_extent(shape_.get(), 0, &e);
   if (e.minx <= e.maxx && shape::is_beyond_end(e, turn_)) return go_around();
-  stays_within_ends_ = !may_find_beyond_end(sight);
+  if (needs_interior(method_) && GX_shape_is_polygon(shape_.get())) {
+    const GX_ENVELOPE part = shape::bordered_part(e, turn_);
+    if (!shape::is_within(e, part)) bordered_ = part;
+  }
+  stays_within_ends_ = !shape::reaches_one_end(e, turn_) && !may_find_beyond_end(sight);
   windows_ = shape::at_all_turns(e, stays_within_ends_ ? shape::Turn{} : turn_);
   return GXE_SUCCESS;
 }
@@ -135,7 +148,9 @@ int32_t SpatialFilter::take_to_earth(const GX_SHAPE& shape, const GX_COORDREF& f
   GX_SHAPE source = shape;  // with its reference lent
   source.coordref = own.get();
   earth_ = std::make_unique<shape::EarthSearch>();
-  if (int32_t code = earth_->set(source, *system_, &session_->atlases))
+  const auto asks = asks_for_filter(method_) ? shape::EarthSearch::Asks::kForFilter
+                                             : shape::EarthSearch::Asks::kForShapes;
+  if (int32_t code = earth_->set(source, *system_, &session_->atlases, asks))
     return GXS_map_shape_error_to_kob(code);
   search_.filter = earth_->filter();
   windows_ = earth_->windows();
@@ -181,6 +196,15 @@ bool SpatialFilter::goes_on_beyond_end(const GX_SHAPE& stored) const {
          (!meets(windows_[0]) || shape::is_beyond_end(e, turn_));
 }
 
+// The window of the whole earth has no border at the 180th meridian, and one up to a pole has none
+// there: what lies there lies within it, as the earth tells. A shape that holds the window is
+// compared in the plane.
+bool SpatialFilter::lies_at_no_border(const GX_SHAPE& stored) const {
+  GX_ENVELOPE e{};
+  return bordered_ && !TqShapeIsNil(&stored) && !TqShapeGetExtent(&stored, 0, &e) &&
+         !shape::is_within(e, *bordered_) && !shape::is_within(windows_[0], e);
+}
+
 int32_t SpatialFilter::make_beyond() {
   auto made = std::make_unique<SpatialFilter>();
   made->session_ = session_;
@@ -202,7 +226,7 @@ int32_t SpatialFilter::test(const GX_SHAPE& stored, bool* passes, int32_t* wante
   *passes = true;
   if (wanted_mask) *wanted_mask = 0;
   if (is_box()) return GXE_SUCCESS;  // the query's conditions say it already
-  if (!compares_envelopes() && goes_on_beyond_end(stored)) {
+  if (!compares_envelopes() && (goes_on_beyond_end(stored) || lies_at_no_border(stored))) {
     const int32_t status = beyond_ ? GXE_SUCCESS : make_beyond();
     return status ? status : beyond_->test(stored, passes, wanted_mask);
   }
@@ -259,7 +283,8 @@ int32_t SpatialFilter::compare_part(const GX_SHAPE& stored, int32_t level, Parts
   using Lies = shape::EarthSearch::Lies;
   GX_ENVELOPE e{};
   if (TqShapeIsNil(&stored) || GX_shape_get_extent(&stored, 0, &e)) return GXE_SUCCESS;
-  const Lies place = parts->wants_mask || method_ == SM_CBM ? Lies::kUnknown : earth_->find(e);
+  const bool wants_more = parts->wants_mask || method_ == SM_CBM || asks_for_filter(method_);
+  const Lies place = wants_more ? Lies::kUnknown : earth_->find(e);
   bool holds = place == Lies::kWithin && (compares_envelopes() || TqsHoldsWithin(method_));
   int32_t mask = 0;
   if (place == Lies::kUnknown) {

@@ -3,6 +3,7 @@
 #define KOB_SERVER_STORE_STREAMS_SPATIAL_FILTER_H_
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -82,6 +83,7 @@ class SpatialFilter {
   int32_t go_around();
   bool may_find_beyond_end(const Sight& sight) const;
   bool goes_on_beyond_end(const GX_SHAPE& stored) const;
+  bool lies_at_no_border(const GX_SHAPE& stored) const;
   int32_t make_beyond();
   int32_t compare(const GX_SHAPE& row, bool* holds, int32_t* mask);
   int32_t compare_on_earth(const GX_SHAPE& stored, bool* holds, int32_t* mask);
@@ -104,7 +106,8 @@ class SpatialFilter {
   OwnCoordref system_;  // the layer's, while the shape is on the earth
   std::unique_ptr<shape::EarthSearch> earth_;
   LibraryShape row_;                       // as it is there
-  std::unique_ptr<SpatialFilter> beyond_;  // the same on the earth, see goes_on_beyond_end()
+  std::unique_ptr<SpatialFilter> beyond_;  // the same on the earth, for the rows that need it
+  std::optional<GX_ENVELOPE> bordered_;    // see lies_at_no_border()
   TQ_SEARCH search_{};
   std::string relation_;
   int32_t method_ = SM_ENVP;

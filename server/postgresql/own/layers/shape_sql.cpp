@@ -158,11 +158,17 @@ BEGIN
   RETURN CASE WHEN greatest(-ST_YMin(sides), ST_YMax(sides)) > turn * '0.51' THEN ARRAY[shape]
     WHEN has_sides THEN places ELSE ARRAY[ST_Union(places)] END;
 END $$;
+-- A line that goes straight down is a point there, for which ST_Relate would take nothing at all.
+CREATE FUNCTION kob_store.kob_in_plan(shape geometry) RETURNS geometry
+  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+  CASE WHEN ST_Dimension(shape) = 1 AND ST_Length2D(shape) = '0' THEN ST_Points(shape)
+    ELSE shape END;
 CREATE FUNCTION kob_store.kob_relates(shape geometry, other geometry, pattern text) RETURNS boolean
   LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
   CASE WHEN pattern IS NULL THEN kob_store.kob_boxes_meet(shape, other)
-    WHEN pattern ~* '^[F*]{2}.[F*]{2}' THEN ST_Relate(shape, other, pattern)
-    ELSE shape && other AND ST_Relate(shape, other, pattern) END;
+    WHEN pattern ~* '^[F*]{2}.[F*]{2}' THEN
+      ST_Relate(kob_store.kob_in_plan(shape), other, pattern)
+    ELSE shape && other AND ST_Relate(kob_store.kob_in_plan(shape), other, pattern) END;
 -- What holds for shapes that are far apart holds for others only if it does at each place.
 CREATE FUNCTION kob_store.kob_relates_to_any(shape geometry, others geometry[], pattern text)
   RETURNS boolean LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN

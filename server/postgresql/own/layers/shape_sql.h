@@ -13,6 +13,7 @@
 //                                     kob_boxes_meet
 //   kob_relates_around(shape, other, pattern, turn, low, high)
 //                                     the same where the plane goes around the earth
+//   kob_in_plan(shape)                of lines that go straight down their points
 //   kob_turned(shape, turn, middle)   all that have the same places there, as an array
 //   kob_unrolled(shape, turn)         of short edges, whose degrees jump where they begin again
 //   kob_anno_text(ewkb, extras)       of a shape without an srid, see shape_extras.h
