@@ -342,6 +342,9 @@ TEST_F(Windows, HaveNoBorderWhereTheirPlaneEnds) {
       EXPECT_EQ(find("ends", c.window, method), c.within) << place << " " << method;
     EXPECT_EQ(find("ends", c.window, SM_AI, 0).size(), std::size(shapes) - c.within.size())
         << place;
+    std::vector<int32_t> by_sql = c.within;
+    std::erase(by_sql, 3);  // a pole is a border there
+    EXPECT_EQ(find_by_sql("ends", shape_, "T********"), by_sql) << place;
   }
 }
 
