@@ -342,6 +342,9 @@ TEST_F(Windows, HaveNoBorderWhereTheirPlaneEnds) {
       EXPECT_EQ(find("ends", c.window, method), c.within) << place << " " << method;
     EXPECT_EQ(find("ends", c.window, SM_AI, 0).size(), std::size(shapes) - c.within.size())
         << place;
+    std::vector<int32_t> by_sql = c.within;
+    std::erase(by_sql, 3);  // a pole is a border there
+    EXPECT_EQ(find_by_sql("ends", shape_, "T********"), by_sql) << place;
   }
 }
 
@@ -398,12 +401,14 @@ TEST_F(Windows, FindWhatLiesNowhereOnTheEarth) {
   add("plots", 1, "POINT (500000 5000000)");
   add("plots", 2, "POINT (900000 5000000)");  // 1111 times 360 further than the next one
   add("plots", 3, "POINT (500040 5000000)");
+  add("plots", 4, "POINT (40 120)");
   const struct {
     GX_ENVELOPE window;
     std::vector<int32_t> ids;
   } cases[] = {{{499990, 4999990, 500010, 5000010}, {1}},
                {{500030, 4999000, 500050, 5000010}, {3}},
-               {{-100000, -100000, 2000000, 9000000}, {1, 2, 3}}};
+               {{-100000, -100000, 2000000, 9000000}, {1, 2, 3, 4}},
+               {{30, 50, 50, 150}, {4}}};
   GX_SHAPE* shape = nullptr;
   ASSERT_EQ(GX_shape_create(metres_, &shape), GXE_SUCCESS);
   for (const auto& c : cases) {

@@ -37,8 +37,9 @@
  *   GX_connection_get_spatial_analysis_sql(connection, near, &sql);
  *
  * What is round in a buffer is made of straight edges: in a named unit they lie up to a 13,000th of
- * the distance inside of it, else up to an 800th. PostgreSQL makes buffers of degrees up to a
- * thousandth too small or too large besides. What is so near the limit may be on the wrong side.
+ * the distance inside of it, else up to an 800th. What is so near the limit may be on the wrong
+ * side. In degrees PostgreSQL makes buffers around lines, areas and shapes of several points up to
+ * a 50th too small or too large besides, most of all near the poles and beyond 1000 km.
  */
 #ifndef KOB_ANALYSIS_INFO_H
 #define KOB_ANALYSIS_INFO_H

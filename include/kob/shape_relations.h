@@ -34,9 +34,11 @@ GX_API int32_t GX_shape_find_CBM_relation(const GX_SHAPE* primary_shape,
                                           const GX_SHAPE* secondary_shape, GX_CBM_INFO* info);
 
 /*
- * Relation texts: patterns of nine characters, T, F, *, 0, 1 or 2, for the dimensions row by row,
- * joined by AND, OR and NOT and grouped by brackets: "T*F**F*** OR NOT FF*FF****".
- * GXE_RELATION_SYNTAX for any other text.
+ * Relation texts: patterns of nine characters, T, F, *, 0, 1 or 2, for the dimensions row by row:
+ * those of the primary shape's interior with the interior, boundary and exterior of the secondary
+ * one, then of its boundary, and of its exterior. "T*F**F***" says that the primary shape lies
+ * within the secondary one. Patterns are joined by AND, OR and NOT and grouped by brackets:
+ * "T*F**F*** OR NOT FF*FF****". GXE_RELATION_SYNTAX for any other text.
  */
 GX_API int32_t GX_shape_evaluate_CBMW(const GX_CBM_INFO* info, const WChar* scltext,
                                       int32_t* testresult);

@@ -17,15 +17,18 @@
  *
  * It finds what a filter of a stream does: in degrees, and on maps that go around the earth, the
  * shape may lie beyond the end, and from 170 to 190 it finds what is at -175. So do analyses and
- * joins. In PostgreSQL a condition that was made before its layer got the first shapes that go on
- * farther than 20 degrees behind the end may miss these at their other place.
+ * joins. But here what lies exactly at a pole is on the border of a window up to there. In
+ * PostgreSQL a condition that was made before its layer got the first shapes that go on farther
+ * than 20 degrees behind the end may miss these at their other place.
  *
  * In PostgreSQL the index of the layer finds the rows, unless the relation may hold for shapes that
  * are far apart; SQLite looks at each row that other conditions leave. Spatial filters of a stream
  * use the index always.
  *
- * A filter type of 0 or 1 compares envelopes; 8 takes a relation of 9 characters; there are no
- * others. Room for 1,062 characters, 806 for the filter by shape type, 641 per column for the hash.
+ * A filter type of 0 or 1 compares envelopes; 8 takes a relation of 9 characters, in which the
+ * column's shape comes first: "T*F**F***" finds what lies in the window. In a stream's filter
+ * (SM_CBM) it comes second. There are no others. Room for 1,062 characters, 806 for the filter by
+ * shape type, 641 per column for the hash.
  */
 GX_API int32_t GX_connection_get_spatial_filter_sqlW(GX_CONNECTION* handle,
                                                      const WChar* column_name,

@@ -38,7 +38,8 @@ enum {
   SM_SC_NO_ET = 12,    /* S lies in F, and their boundaries don't meet */
   SM_PIP = 13,         /* the first point of F lies in the area S or on its boundary */
   SM_IDENTICAL = 15,   /* they are equal */
-  SM_CBM = 16          /* as the relation text says */
+  SM_CBM = 16          /* as the relation text says, in which F comes first: "T*****FF*" finds what
+                          lies in F, "T*F**F***" what F lies in */
 };
 
 /*
@@ -48,7 +49,9 @@ enum {
  * for UTF-16. The two with 32 are for programs whose ids have 32 bits. The shape may have another
  * coordinate system than the layer, and reach beyond what that holds: the whole world, if need be.
  * In degrees, and on maps that go around the earth, it may lie beyond the end: from 170 to 190 it
- * finds what is at -175. Shapes that lie from 170 to 190 themselves are found at -175, too.
+ * finds what is at -175. Shapes that lie from 170 to 190 themselves are found at -175, too. The
+ * earth has no border at the 180th meridian, nor at a pole: what lies there lies in the window of
+ * the whole earth, and in one from 170 to 190.
  */
 typedef struct GX_FILTER {
   WChar table[420];

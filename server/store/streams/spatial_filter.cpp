@@ -198,11 +198,13 @@ bool SpatialFilter::goes_on_beyond_end(const GX_SHAPE& stored) const {
 
 // The window of the whole earth has no border at the 180th meridian, and one up to a pole has none
 // there: what lies there lies within it, as the earth tells. A shape that holds the window is
-// compared in the plane.
+// compared in the plane, and so is what somebody keeps beyond the poles.
 bool SpatialFilter::lies_at_no_border(const GX_SHAPE& stored) const {
   GX_ENVELOPE e{};
-  return bordered_ && !TqShapeIsNil(&stored) && !TqShapeGetExtent(&stored, 0, &e) &&
-         !shape::is_within(e, *bordered_) && !shape::is_within(windows_[0], e);
+  if (!bordered_ || TqShapeIsNil(&stored) || TqShapeGetExtent(&stored, 0, &e)) return false;
+  const double pole = turn_.pole == 0 ? HUGE_VAL : turn_.pole * (1 + 1e-9);
+  return e.miny >= -pole && e.maxy <= pole && !shape::is_within(e, *bordered_) &&
+         !shape::is_within(windows_[0], e);
 }
 
 int32_t SpatialFilter::make_beyond() {

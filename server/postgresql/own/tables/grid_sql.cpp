@@ -14,7 +14,6 @@ std::string float_sql(double value) {
   return "'" + digits_of(value) + "'::float8";
 }
 
-// Without quotes, since it stands in texts of SQL, too.
 std::string place_of_shape(const std::string& shape) {
   return "@@ (" + shape +
          "::box # box(point(1e30::float8, 1e30::float8), point(-1e30::float8, -1e30::float8)))";

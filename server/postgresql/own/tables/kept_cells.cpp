@@ -77,6 +77,9 @@ CREATE POLICY kob_write ON kob_store.kob_kept_cells
 // own, and other columns are only read where they are plain numbers. Decimals add up to nothing
 // again, where floating numbers would leave a rest. Columns are found by their places: others may
 // rename one, and edit rows before the entries have followed.
+//
+// The place of a shape is that of place_of_shape(). Stores of earlier releases have it in these
+// words.
 std::string counting_functions_sql() {
   return R"(
 CREATE FUNCTION kob_store.kob_counting_sql(relation regclass, added text, deleted text)
@@ -110,8 +113,7 @@ BEGIN
         UNION ALL SELECT t.oid, t.typtype, t.typbasetype FROM base d JOIN pg_type t ON t.oid = d.typbasetype)
       SELECT oid AS type FROM base WHERE typtype <> 'd') numbers ON true
     WHERE s.table_id = relation;
-  place_of := format(' AS sign, )" +
-         place_of_shape("%I") + R"( AS place%s FROM ', shape, numbers);
+  place_of := format(' AS sign, @@ (%I::box # box(point(1e30, 1e30), point(-1e30, -1e30))) AS place%s FROM ', shape, numbers);
   RETURN format('INSERT INTO kob_store.kob_kept_cells SELECT * FROM (SELECT %s::oid::regclass, 0, 0, '
     'place[0], place[1], sum(sign) AS num_rows, ARRAY[%s]::bigint[] AS counts, '
     'ARRAY[%s]::numeric[] AS sums FROM (%s) edited WHERE place IS NOT NULL GROUP BY 4, 5) edited '

@@ -285,6 +285,20 @@ int32_t compare(const GivenShapes& given, double way, sqlite3_value* relation, i
   return GXE_SUCCESS;
 }
 
+// A window of all longitudes has no border where the plane ends. It is the same at each of them, so
+// a shape that lies at an end is compared in the middle. Else it stays where it is.
+double way_from_end(const GX_ENVELOPE& shape, const GX_SHAPE* window, const GX_ENVELOPE& extent,
+                    const shape::Turn& turn) {
+  constexpr double kAlmostAll = 1 - 1e-6;
+  const double width = extent.maxx - extent.minx, height = extent.maxy - extent.miny;
+  double area = 0;
+  const bool has_border =
+      !shape::reaches_one_end(shape, turn) || shape::is_beyond_end(extent, turn) ||
+      width < kAlmostAll * std::abs(turn.length) || !GX_shape_is_polygon(window) ||
+      GX_shape_get_area(window, 0, &area) || area < kAlmostAll * width * height;
+  return has_border ? 0 : turn.middle - (shape.minx + shape.maxx) / 2;
+}
+
 void meets(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (is_null(arguments[0]) || is_null(arguments[1])) return;
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
@@ -310,6 +324,10 @@ void meets(sqlite3_context* context, int, sqlite3_value** arguments) {
     return sqlite3_result_int(context, !are_apart);
   if (are_apart) turns = {0, 0};  // as at any other
   int32_t result = 0, result_apart = 0;
+  if (const double way = way_from_end(a, given->second.get(), b, turn); way != 0) {
+    status = compare(*given, way, arguments[3], &result);
+    return status ? fail(context, status) : sqlite3_result_int(context, result);
+  }
   // A relation that holds for such shapes holds for others only if it does after each turn.
   if (turns.first < turns.last)
     status = compare(*given, (turns.last + 1) * length, arguments[3], &result_apart);
