@@ -211,6 +211,51 @@ TEST_F(Analysis, HasNoBorderWhereDegreesBeginAgain) {
   EXPECT_EQ(ids(towns(nullptr, kIntersects, true, 0, u"ports", u"strait")), "1, 2");
 }
 
+// Others cut areas at the 180th meridian, and have the ice around a pole end there.
+TEST_F(Analysis, JoinsAreasThatAreCutWhereDegreesEnd) {
+  constexpr int32_t kContains = 7;
+  ASSERT_EQ(GX_coordref_set_xy(coordref_, -400, -400, 1e7), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(coordref_, 4326), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE areas (id INTEGER PRIMARY KEY, name varchar(9))"), GXE_SUCCESS);
+  ASSERT_EQ(
+      make_layer(u"areas", GX_AREA_TYPE_MASK | GX_MULTIPART_TYPE_MASK | GX_HIGH_PRECISION_MASK,
+                 coordref_),
+      0);
+  add_zone("across", "POLYGON ((178 39, 185 42, 175 42, 178 39))", "areas");
+  add_zone("cut",
+           "MULTIPOLYGON (((172 38, 180 38, 180 39.2, 172 39.2, 172 38)), ((-180 38, -173 38, -173 "
+           "39.2, -180 39.2, -180 38)))",
+           "areas");
+  add_zone("ice", "POLYGON ((-180 -90, 180 -90, 180 -60, -180 -60, -180 -90))", "areas");
+  add_zone("shelf", "POLYGON ((175 -80, 185 -80, 185 -70, 175 -70, 175 -80))", "areas");
+  for (const auto& [relation, result] : {std::pair{kIntersects, "across 2, cut 2, ice 2, shelf 2"},
+                                         {kContains, "across 1, cut 1, ice 2, shelf 1"}}) {
+    const Owned<GX_DBSPATIALJOININFO> info(
+        [] {
+          GX_DBSPATIALJOININFO* made = nullptr;
+          EXPECT_EQ(GX_dbspatialjoininfo_create(&made), GXE_SUCCESS);
+          return made;
+        }(),
+        GX_dbspatialjoininfo_free);
+    const WChar* columns[] = {u"name"};
+    GX_STAT_DESC count{u"id", GX_COUNT_STATS, u"number"}, *list = &count;
+    EXPECT_EQ(GX_dbspatialjoininfo_set_join_table_name(info.get(), u"areas"), 0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_join_column_name(info.get(), u"shape"), 0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_table_name(info.get(), u"areas"), 0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_name(info.get(), u"shape"), 0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_geom_id_column_name(info.get(), u"id"), 0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_list(info.get(), 1, columns), 0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_aggregated_join_cols(info.get(), 1, &list), 0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_join_spatial_operation(info.get(), relation), 0);
+    WChar* sql = nullptr;
+    ASSERT_EQ(GX_connection_get_spatial_join_sql(handle_, info.get(), &sql), GXE_SUCCESS);
+    EXPECT_EQ(rows(u"SELECT name, CAST(number AS text) FROM (" + std::u16string(sql) +
+                   u") joined ORDER BY name"),
+              result);
+    GX_spatial_analysis_free_sql(&sql);
+  }
+}
+
 // Clients keep a statement while its layers get more, also shapes that go on beyond the end.
 TEST_F(Analysis, FindsWhatItsLayersGetLater) {
   ASSERT_EQ(run("CREATE TABLE strait (id INTEGER PRIMARY KEY, name varchar(9))"), GXE_SUCCESS);

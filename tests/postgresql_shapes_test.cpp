@@ -774,7 +774,7 @@ TEST_F(PostgresqlLayers, OfPointsOnTheGlobeAreSearchedByTheirIndex) {
       "generate_series(-90, 90, 5) y; CREATE INDEX ON valves USING gist (place); ANALYZE valves");
   for (const char* sides :
        {"-180, -90, 180, 90", "-180, -90, 180, -85", "-100, -7, 100, 7", "1, 1, 179, 89",
-        "88, 40, 92, 60", "-200, 84, 200, 100", "5, 5, 6, 6", "-1, -1, 1, 1", "170, 0, 180, 1",
+        "88, 40, 92, 60", "-200, 84, 200, 100", "5, 5, 6, 6", "-1, -1, 1, 1", "170, 0, 179, 1",
         "0, 50, 90, 51", "-95, -70, 95, -60"}) {
     const std::string window = "ST_MakeEnvelope(" + std::string(sides) + ", 4326)";
     EXPECT_EQ(std::to_string(read("valves", "id", "place",

@@ -154,9 +154,10 @@ DECLARE
   places CONSTANT geometry[] := ARRAY[g, ST_Affine(g, l, o, o, o, l, o, o, o, l, way, o, o),
     ST_Affine(g, l, o, o, o, l, o, o, o, l, -way, o, o)];
 BEGIN
-  -- As is_on_earth() has it: metres in a layer of degrees lie at one place.
+  -- As is_on_earth() has it: metres in a layer of degrees lie at one place. What is cut at the end has
+  -- no sides, either, and may lie within another shape as it is.
   RETURN CASE WHEN greatest(-ST_YMin(sides), ST_YMax(sides)) > turn * '0.51' THEN ARRAY[shape]
-    WHEN has_sides THEN places ELSE ARRAY[ST_Union(places)] END;
+    WHEN has_sides THEN places ELSE ARRAY[ST_Union(places), g] END;
 END $$;
 -- A line that goes straight down is a point there, for which ST_Relate would take nothing at all.
 CREATE FUNCTION kob_store.kob_in_plan(shape geometry) RETURNS geometry

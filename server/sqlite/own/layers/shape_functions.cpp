@@ -324,7 +324,9 @@ void meets(sqlite3_context* context, int, sqlite3_value** arguments) {
     return sqlite3_result_int(context, !are_apart);
   if (are_apart) turns = {0, 0};  // as at any other
   int32_t result = 0, result_apart = 0;
-  if (const double way = way_from_end(a, given->second.get(), b, turn); way != 0) {
+  double way = way_from_end(a, given->second.get(), b, turn);
+  if (way == 0) way = -way_from_end(b, given->first.get(), a, turn);
+  if (way != 0) {
     status = compare(*given, way, arguments[3], &result);
     return status ? fail(context, status) : sqlite3_result_int(context, result);
   }
