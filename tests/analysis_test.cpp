@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <memory>
+#include <span>
 #include <string>
 
 #include "kob/analysis_info.h"
@@ -98,6 +99,32 @@ class Analysis : public kob::test::Places {
     GX_DBANALYSISINFO* info = nullptr;
     EXPECT_EQ(GX_dbanalysisinfo_create(&info), GXE_SUCCESS);
     return info;
+  }
+  // A join that tells of each row of the target, by its name, of those that intersect it.
+  Owned<GX_DBSPATIALJOININFO> new_join(const char16_t* joined, const char16_t* target,
+                                       std::span<GX_STAT_DESC> statistics) {
+    GX_DBSPATIALJOININFO* info = nullptr;
+    EXPECT_EQ(GX_dbspatialjoininfo_create(&info), GXE_SUCCESS);
+    const WChar* columns[] = {u"name"};
+    GX_STAT_DESC* list = statistics.data();
+    EXPECT_EQ(GX_dbspatialjoininfo_set_join_table_name(info, joined), 0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_join_column_name(info, u"shape"), 0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_table_name(info, target), 0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_name(info, u"shape"), 0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_geom_id_column_name(info, u"id"), 0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_list(info, 1, columns), 0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_aggregated_join_cols(
+                  info, static_cast<int16_t>(statistics.size()), &list),
+              0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_join_spatial_operation(info, kIntersects), 0);
+    return {info, GX_dbspatialjoininfo_free};
+  }
+  std::u16string sql_of(const Owned<GX_DBSPATIALJOININFO>& join) {
+    WChar* sql = nullptr;
+    EXPECT_EQ(GX_connection_get_spatial_join_sql(handle_, join.get(), &sql), GXE_SUCCESS);
+    const std::u16string text = sql ? sql : u"";
+    GX_spatial_analysis_free_sql(&sql);
+    return text;
   }
   std::string ids(const std::u16string& sql) {
     return rows(u"SELECT CAST(id AS text) FROM (" + sql + u") found ORDER BY id");
@@ -230,29 +257,12 @@ TEST_F(Analysis, JoinsAreasThatAreCutWhereDegreesEnd) {
   add_zone("shelf", "POLYGON ((175 -80, 185 -80, 185 -70, 175 -70, 175 -80))", "areas");
   for (const auto& [relation, result] : {std::pair{kIntersects, "across 2, cut 2, ice 2, shelf 2"},
                                          {kContains, "across 1, cut 1, ice 2, shelf 1"}}) {
-    const Owned<GX_DBSPATIALJOININFO> info(
-        [] {
-          GX_DBSPATIALJOININFO* made = nullptr;
-          EXPECT_EQ(GX_dbspatialjoininfo_create(&made), GXE_SUCCESS);
-          return made;
-        }(),
-        GX_dbspatialjoininfo_free);
-    const WChar* columns[] = {u"name"};
-    GX_STAT_DESC count{u"id", GX_COUNT_STATS, u"number"}, *list = &count;
-    EXPECT_EQ(GX_dbspatialjoininfo_set_join_table_name(info.get(), u"areas"), 0);
-    EXPECT_EQ(GX_dbspatialjoininfo_set_join_column_name(info.get(), u"shape"), 0);
-    EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_table_name(info.get(), u"areas"), 0);
-    EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_name(info.get(), u"shape"), 0);
-    EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_geom_id_column_name(info.get(), u"id"), 0);
-    EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_list(info.get(), 1, columns), 0);
-    EXPECT_EQ(GX_dbspatialjoininfo_set_aggregated_join_cols(info.get(), 1, &list), 0);
-    EXPECT_EQ(GX_dbspatialjoininfo_set_join_spatial_operation(info.get(), relation), 0);
-    WChar* sql = nullptr;
-    ASSERT_EQ(GX_connection_get_spatial_join_sql(handle_, info.get(), &sql), GXE_SUCCESS);
-    EXPECT_EQ(rows(u"SELECT name, CAST(number AS text) FROM (" + std::u16string(sql) +
+    GX_STAT_DESC count[] = {{u"id", GX_COUNT_STATS, u"number"}};
+    const auto join = new_join(u"areas", u"areas", count);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_join_spatial_operation(join.get(), relation), 0);
+    EXPECT_EQ(rows(u"SELECT name, CAST(number AS text) FROM (" + sql_of(join) +
                    u") joined ORDER BY name"),
               result);
-    GX_spatial_analysis_free_sql(&sql);
   }
 }
 
@@ -265,24 +275,10 @@ TEST_F(Analysis, FindsWhatItsLayersGetLater) {
   ASSERT_EQ(run("DELETE FROM places"), GXE_SUCCESS);
   const std::u16string found = towns(nullptr, kWithin, true, 0, u"places", u"strait"),
                        others = towns(nullptr, kWithin, false, 0, u"places", u"strait");
-  GX_DBSPATIALJOININFO* info = nullptr;
-  ASSERT_EQ(GX_dbspatialjoininfo_create(&info), GXE_SUCCESS);
-  const Owned<GX_DBSPATIALJOININFO> owner(info, GX_dbspatialjoininfo_free);
-  const WChar* columns[] = {u"name"};
-  GX_STAT_DESC count = {u"id", GX_COUNT_STATS, u"number"}, *list = &count;
-  EXPECT_EQ(GX_dbspatialjoininfo_set_join_table_name(info, u"places"), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_join_column_name(info, u"shape"), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_table_name(info, u"strait"), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_name(info, u"shape"), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_geom_id_column_name(info, u"id"), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_list(info, 1, columns), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_aggregated_join_cols(info, 1, &list), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_join_spatial_operation(info, kIntersects), 0);
-  WChar* sql = nullptr;
-  ASSERT_EQ(GX_connection_get_spatial_join_sql(handle_, info, &sql), GXE_SUCCESS);
-  const std::u16string counts =
-      u"SELECT name, CAST(number AS text) FROM (" + std::u16string(sql) + u") joined ORDER BY name";
-  GX_spatial_analysis_free_sql(&sql);
+  GX_STAT_DESC count[] = {{u"id", GX_COUNT_STATS, u"number"}};
+  const std::u16string counts = u"SELECT name, CAST(number AS text) FROM (" +
+                                sql_of(new_join(u"places", u"strait", count)) +
+                                u") joined ORDER BY name";
 
   add_zone("east", "POLYGON ((170 -9, 179 -9, 179 9, 170 9, 170 -9))", "strait");
   add_zone("west", "POLYGON ((-160 -9, -140 -9, -140 9, -160 9, -160 -9))", "strait");
@@ -471,51 +467,25 @@ TEST_F(Analysis, ItsResultIsKept) {
 }
 
 TEST_F(Analysis, JoinsTellOfEachRowWhatMeetsIt) {
-  GX_DBSPATIALJOININFO* info = nullptr;
-  ASSERT_EQ(GX_dbspatialjoininfo_create(&info), GXE_SUCCESS);
-  const Owned<GX_DBSPATIALJOININFO> owner(info, GX_dbspatialjoininfo_free);
-  const WChar* columns[] = {u"name"};
   GX_STAT_DESC statistics[] = {{u"id", GX_COUNT_STATS, u"number"},
                                {u"id", GX_AVERAGE_STATS, u"mean"}};
-  GX_STAT_DESC* list = statistics;
-  EXPECT_EQ(GX_dbspatialjoininfo_set_join_table_name(info, u"places"), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_join_column_name(info, u"shape"), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_table_name(info, u"zones"), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_name(info, u"shape"), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_geom_id_column_name(info, u"id"), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_list(info, 1, columns), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_aggregated_join_cols(info, 2, &list), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_join_spatial_operation(info, kIntersects), 0);
+  const auto join = new_join(u"places", u"zones", statistics);
   ASSERT_EQ(run("INSERT INTO zones (name) VALUES ('open')"), GXE_SUCCESS);  // without a shape
   for (const auto& [clause, result] :
        {std::pair{u"", "east 2 25, none 0 -, open 0 -, west 1 10"},
         std::pair{u"id > 2", "east 1 30, none 0 -, open 0 -, west 0 -"}}) {
-    EXPECT_EQ(GX_dbspatialjoininfo_set_join_where_clause(info, clause), 0);
-    WChar* sql = nullptr;
-    ASSERT_EQ(GX_connection_get_spatial_join_sql(handle_, info, &sql), GXE_SUCCESS);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_join_where_clause(join.get(), clause), 0);
     EXPECT_EQ(rows(u"SELECT name, CAST(number AS text), CAST(CAST(10 * mean AS integer) AS text) "
                    u"FROM (" +
-                   std::u16string(sql) + u") joined ORDER BY name"),
+                   sql_of(join) + u") joined ORDER BY name"),
               result);
-    GX_spatial_analysis_free_sql(&sql);
   }
 }
 
 // The condition is for the target, whatever the other table and the statistics are called.
 TEST_F(Analysis, JoinsTakeTheTargetsThatAreWanted) {
-  GX_DBSPATIALJOININFO* info = nullptr;
-  ASSERT_EQ(GX_dbspatialjoininfo_create(&info), GXE_SUCCESS);
-  const Owned<GX_DBSPATIALJOININFO> owner(info, GX_dbspatialjoininfo_free);
-  const WChar* columns[] = {u"name"};
-  GX_STAT_DESC count = {u"id", GX_COUNT_STATS, u"id"};
-  GX_STAT_DESC* list = &count;
-  EXPECT_EQ(GX_dbspatialjoininfo_set_join_column_name(info, u"shape"), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_table_name(info, u"zones"), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_name(info, u"shape"), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_geom_id_column_name(info, u"id"), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_list(info, 1, columns), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_aggregated_join_cols(info, 1, &list), 0);
-  EXPECT_EQ(GX_dbspatialjoininfo_set_join_spatial_operation(info, kIntersects), 0);
+  GX_STAT_DESC count[] = {{u"id", GX_COUNT_STATS, u"id"}};
+  const auto join = new_join(u"places", u"zones", count);
   const struct {
     const char16_t *joined, *target;
     const char* result;
@@ -526,13 +496,9 @@ TEST_F(Analysis, JoinsTakeTheTargetsThatAreWanted) {
       {u"zones", u"id < 3 ORDER BY name", "east 1, west 1"},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(GX_dbspatialjoininfo_set_join_table_name(info, c.joined), 0);
-    EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_where_clause(info, c.target), 0);
-    WChar* sql = nullptr;
-    ASSERT_EQ(GX_connection_get_spatial_join_sql(handle_, info, &sql), GXE_SUCCESS);
-    const std::u16string statement = sql;
-    GX_spatial_analysis_free_sql(&sql);
-    EXPECT_EQ(rows(u"SELECT name, CAST(id AS text) FROM (" + statement + u") joined"), c.result);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_join_table_name(join.get(), c.joined), 0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_where_clause(join.get(), c.target), 0);
+    EXPECT_EQ(rows(u"SELECT name, CAST(id AS text) FROM (" + sql_of(join) + u") joined"), c.result);
   }
 }
 

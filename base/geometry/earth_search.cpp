@@ -59,13 +59,12 @@ void EarthSearch::compare_rows() {
   search_.filter = filter_.get();
 }
 
-static constexpr double kAlmostAll = 1 - 1e-6;  // of a turn, or of the way to a pole
-
 bool EarthSearch::is_around(const GX_SHAPE& shape, const GX_ENVELOPE& extent) const {
-  return base_type(shape) == GX_AREA && extent.maxx - extent.minx >= kAlmostAll * turn_;
+  return base_type(shape) == GX_AREA && goes_around(extent, {turn_});
 }
 
 int32_t EarthSearch::go_around() {
+  constexpr double kAlmostAll = 1 - 1e-6;  // of the way to a pole
   extent_ = {};
   if (TqShapeIsNil(filter_.get())) return 0;
   if (int32_t code = TqShapeGetExtent(filter_.get(), 0, &extent_)) return code;

@@ -145,6 +145,11 @@ GX_ENVELOPE bordered_part(const GX_ENVELOPE& window, const Turn& turn) {
   return part;
 }
 
+bool goes_around(const GX_ENVELOPE& box, const Turn& turn) {
+  constexpr double kAlmostAll = 1 - 1e-6;
+  return turn.length != 0 && box.maxx - box.minx >= kAlmostAll * std::abs(turn.length);
+}
+
 std::vector<GX_ENVELOPE> at_all_turns(const GX_ENVELOPE& box, const Turn& turn) {
   std::vector<GX_ENVELOPE> boxes = {box};
   if (turn.length == 0 || box.minx > box.maxx || !is_on_earth(box, turn)) return boxes;

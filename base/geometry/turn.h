@@ -26,6 +26,8 @@ GX_API bool reaches_one_end(const GX_ENVELOPE& box, const Turn& turn);
 // has none at the ends, and one up to a pole has none there. What lies within them is compared with
 // it as in any plane.
 GX_API GX_ENVELOPE bordered_part(const GX_ENVELOPE& window, const Turn& turn);
+// Does one have all longitudes? Then it has no sides on the earth.
+GX_API bool goes_around(const GX_ENVELOPE& box, const Turn& turn);
 // A box of the plane, and behind it those where a shape that goes on beyond an end has the same
 // places.
 GX_API std::vector<GX_ENVELOPE> at_all_turns(const GX_ENVELOPE& box, const Turn& turn);

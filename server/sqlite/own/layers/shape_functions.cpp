@@ -54,13 +54,12 @@ int32_t take_along(const GX_SHAPE* shape, const GX_COORDREF* roomy, double way, 
 
 // An area that goes once around the earth, and on beyond the end of the plane, has no sides.
 int32_t close_around(const Layer& layer, TextShape* text) {
-  constexpr double kAlmostAll = 1 - 1e-6;
   shape::Turn turn;
   GX_ENVELOPE e{};
   if (int32_t status = layer.find_turn(&turn)) return status;
   if (turn.length == 0 || !GX_shape_is_polygon(text->shape.get()) ||
       GX_shape_get_extent(text->shape.get(), 0, &e) || !shape::is_beyond_end(e, turn) ||
-      e.maxx - e.minx < kAlmostAll * std::abs(turn.length))
+      !shape::goes_around(e, turn))
     return GXE_SUCCESS;
   if (!text->roomy)
     if (int32_t status = make_roomy(*layer.info.coordref, &text->roomy)) return status;
@@ -290,12 +289,12 @@ int32_t compare(const GivenShapes& given, double way, sqlite3_value* relation, i
 double way_from_end(const GX_ENVELOPE& shape, const GX_SHAPE* window, const GX_ENVELOPE& extent,
                     const shape::Turn& turn) {
   constexpr double kAlmostAll = 1 - 1e-6;
-  const double width = extent.maxx - extent.minx, height = extent.maxy - extent.miny;
+  const double box = (extent.maxx - extent.minx) * (extent.maxy - extent.miny);
   double area = 0;
-  const bool has_border =
-      !shape::reaches_one_end(shape, turn) || shape::is_beyond_end(extent, turn) ||
-      width < kAlmostAll * std::abs(turn.length) || !GX_shape_is_polygon(window) ||
-      GX_shape_get_area(window, 0, &area) || area < kAlmostAll * width * height;
+  const bool has_border = !shape::reaches_one_end(shape, turn) ||
+                          shape::is_beyond_end(extent, turn) || !shape::goes_around(extent, turn) ||
+                          !GX_shape_is_polygon(window) || GX_shape_get_area(window, 0, &area) ||
+                          area < kAlmostAll * box;
   return has_border ? 0 : turn.middle - (shape.minx + shape.maxx) / 2;
 }
 
