@@ -2,35 +2,37 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 
 #include <utility>
 
 namespace kob::store {
 
-void UsedLog::File::note() {
-  struct stat found {};
-  stat(path.c_str(), &found);
-  device = found.st_dev;
-  inode = found.st_ino;
+// Whoever asks for the times of a file, as stat() does, makes the next write note a new one, which
+// took a small commit a fifth longer.
+UsedLog::File::Identity UsedLog::File::found() const {
+  struct statx found {};
+  if (statx(AT_FDCWD, path.c_str(), 0, STATX_INO, &found) != 0) return {};
+  return {makedev(found.stx_dev_major, found.stx_dev_minor), found.stx_ino};
 }
 
 UsedLog::File::State UsedLog::File::state() const {
-  struct stat found {};
-  if (stat(path.c_str(), &found) != 0) return kGone;
-  return found.st_dev == device && found.st_ino == inode ? kThere : kReplaced;
+  const Identity now = found();
+  if (now.inode == 0) return kGone;
+  return now == used ? kThere : kReplaced;
 }
 
 void UsedLog::note_index() {
-  if (log_.inode) index_.note();
+  if (log_.used.inode) index_.note();
 }
 void UsedLog::forget() {
-  index_.inode = 0;
+  index_.used = {};
 }
 
 uint64_t UsedLog::number() const {
   constexpr uint64_t kMix = 0x9e3779b97f4a7c15;  // each bit of one has a part in those above
   uint64_t number = 0;
-  for (const uint64_t part : {log_.device, log_.inode, index_.inode})
+  for (const uint64_t part : {log_.used.device, log_.used.inode, index_.used.inode})
     number = (number + part) * kMix;
   return number >> 20;
 }

@@ -22,7 +22,7 @@ class UsedLog {
   void note_log() { log_.note(); }
   void note_index();
   void forget();
-  bool is_used() const { return index_.inode != 0; }
+  bool is_used() const { return index_.used.inode != 0; }
   // Another one for each log, also for one that has another index.
   uint64_t number() const;
 
@@ -35,12 +35,18 @@ class UsedLog {
 
  private:
   struct File {
-    std::string path;
-    dev_t device = 0;
-    ino_t inode = 0;  // 0: it isn't in use
-
-    void note();
+    struct Identity {
+      dev_t device = 0;
+      ino_t inode = 0;  // 0: there is none
+      bool operator==(const Identity&) const = default;
+    };
     enum State { kGone, kReplaced, kThere };
+
+    std::string path;
+    Identity used{};
+
+    void note() { used = found(); }
+    Identity found() const;
     State state() const;
   };
   const std::string store_;
