@@ -350,13 +350,9 @@ int32_t TqsShapeGetNumParametricPts(const GX_SHAPE* shape) {
   }
 }
 
-static std::mutex& one_at_a_time() {
-  static std::mutex* const of_process = [] {
-    kob::lock_at_fork<one_at_a_time>();
-    return new std::mutex;
-  }();
-  return *of_process;
-}
+namespace {
+struct OneAtATime : std::mutex {};
+}  // namespace
 
 // Threads may read one curve at a time, and each would be the first that needs its points. So they
 // are made aside, and whoever sees them sees all that belongs to them.
@@ -369,7 +365,7 @@ int32_t TqsShapeGenerateParametricPts(GX_SHAPE* shape) {
     const PARAMETRIC_SHAPE& p = *shape->parametric;
     const std::vector<GX_SYSTEM_POINT> points = curve_points(p);
     const auto count = static_cast<int32_t>(points.size());
-    const std::lock_guard guard(one_at_a_time());
+    const std::lock_guard guard(kob::of_process<OneAtATime>());
     if (shown.load(std::memory_order_relaxed)) return 0;
     GX_SHAPE made{};
     if (int32_t code = TqsShapeAllocate(&made, count, p.flags & GX_PARAMETRIC_HAS_Z,

@@ -73,11 +73,7 @@ class KnownTurns {
 };
 
 KnownTurns& known_turns() {
-  static KnownTurns* const of_process = [] {
-    lock_at_fork<known_turns>();
-    return new KnownTurns;
-  }();
-  return *of_process;
+  return of_process<KnownTurns>();
 }
 
 }  // namespace

@@ -258,11 +258,7 @@ class Cache {
 };
 
 Cache& cache() {
-  static Cache* const of_process = [] {  // never destroyed: objects may outlive the end of main
-    lock_at_fork<cache>();
-    return new Cache;
-  }();
-  return *of_process;
+  return of_process<Cache>();
 }
 
 bool is_of(const Shared& definition, std::initializer_list<Kind> wanted) {

@@ -43,11 +43,7 @@ struct List : std::mutex {
   }
 };
 List& list() {
-  static List* const of_process = [] {
-    lock_at_fork<list>();
-    return new List;
-  }();
-  return *of_process;
+  return of_process<List>();
 }
 
 }  // namespace

@@ -12,16 +12,6 @@ namespace {
 // One thread is at its first steps, or one fork is under way. lock() and unlock() are for forks.
 class Gate {
  public:
-  static Gate& of_process() {
-    static Gate* const gate = [] {
-      // First steps take those locks, too, and the inner ones are named first.
-      static const ProcessMutex inner;
-      lock_at_fork<of_process>();
-      return new Gate;
-    }();
-    return *gate;
-  }
-
   void begin_steps() { mutex_.lock(); }
   // A library that was loaded has brought locks of its own. A fork that has begun before doesn't
   // wait for them: so nobody takes one until it is done.
@@ -45,20 +35,21 @@ class Gate {
   void begin_anew() { forks_done_ = forks_begun_ - 1; }
 
  private:
+  const ProcessMutex inner_;  // first steps take those locks, too
   std::mutex mutex_;
   std::atomic<uint32_t> forks_begun_{0}, forks_done_{0};
 };
 
 // With the library itself, before there is anything to wait for.
-[[maybe_unused]] const Gate& gate_at_start = Gate::of_process();
+[[maybe_unused]] const Gate& gate_at_start = of_process<Gate>();
 
 }  // namespace
 
 FirstSteps::FirstSteps() {
-  Gate::of_process().begin_steps();
+  of_process<Gate>().begin_steps();
 }
 FirstSteps::~FirstSteps() {
-  Gate::of_process().end_steps();
+  of_process<Gate>().end_steps();
 }
 
 }  // namespace kob

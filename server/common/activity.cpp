@@ -8,17 +8,12 @@
 namespace kob::server {
 namespace {
 
-// Sessions may still end while the process does: the list is never destroyed.
 struct Sessions : std::mutex {
   std::vector<const Activity*> all;
   void begin_anew() { all.clear(); }
 };
 Sessions& sessions() {
-  static Sessions* const only = [] {
-    lock_at_fork<sessions>();
-    return new Sessions;
-  }();
-  return *only;
+  return of_process<Sessions>();
 }
 // With the library, or a fork could come between.
 [[maybe_unused]] const Sessions& sessions_at_start = sessions();

@@ -13,11 +13,7 @@ struct Settled : std::mutex {
   std::deque<SeenAtLogin> all;  // the last ones
 };
 Settled& settled() {
-  static Settled* const of_process = [] {
-    lock_at_fork<settled>();
-    return new Settled;
-  }();
-  return *of_process;
+  return of_process<Settled>();
 }
 // With the library, or a fork could come between.
 [[maybe_unused]] const Settled& first = settled();

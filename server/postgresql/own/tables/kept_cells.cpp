@@ -232,7 +232,7 @@ std::vector<std::string> described_columns(Session& s, const Layer& layer) {
 constexpr char kAmounts[] = ", num_rows, counts, sums";
 
 // What was noted of places, by the cells of a grid.
-std::string moved_sql(const GridSql& grid, const std::string& rows) {
+std::string former_places_in_cells(const GridSql& grid, const std::string& rows) {
   return in_cells(grid,
                   std::string("(SELECT kob_store.kob_once(point(x, y)) AS kob_at") + kAmounts +
                       " FROM " + rows + " grid = 0) kob_moved",
@@ -253,7 +253,8 @@ int32_t bring_together(Session& s, const CellsDescription& cells) {
       GridSql grid;
       status = make_grid_sql(s, *plane, type, level, &grid);
       all += " UNION ALL SELECT " + std::to_string(type) + ", " + std::to_string(level) +
-             ", kob_x, kob_y" + kAmounts + " FROM " + moved_sql(grid, "kob_former WHERE");
+             ", kob_x, kob_y" + kAmounts + " FROM " +
+             former_places_in_cells(grid, "kob_former WHERE");
     }
   if (status) return status;
   std::string counts, sums;
@@ -311,7 +312,7 @@ std::string kept_cells_of(Session& s, const CellsQuery& query, const GridSql& gr
   return "SELECT kob_x, kob_y" + statistics + " FROM (SELECT x AS kob_x, y AS kob_y" + kAmounts +
          " FROM " + rows + " grid = " + std::to_string(query.grid) +
          " AND level = " + std::to_string(query.level) + " UNION ALL SELECT kob_x, kob_y" +
-         kAmounts + " FROM " + moved_sql(grid, rows) + ") kob_kept WHERE " +
+         kAmounts + " FROM " + former_places_in_cells(grid, rows) + ") kob_kept WHERE " +
          has_kept_cells(*query.layer) + " GROUP BY 1, 2 HAVING sum(num_rows) > '0'";
 }
 

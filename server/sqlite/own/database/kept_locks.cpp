@@ -113,13 +113,7 @@ class LocksOfFile : public sqlite3_io_methods {
 // The thread that gives back what is kept too long, and the files where it looks.
 class Watch : public std::mutex {
  public:
-  static Watch& only() {
-    static Watch* const watch = [] {
-      lock_at_fork<only>();
-      return new Watch;  // its thread may outlive static objects
-    }();
-    return *watch;
-  }
+  static Watch& only() { return of_process<Watch>(); }
   void add(LocksOfFile* file) {
     const std::lock_guard guard(*this);
     files_.push_back(file);

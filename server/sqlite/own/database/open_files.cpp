@@ -27,13 +27,8 @@ struct List : std::mutex {
   std::vector<Entry> entries;  // one for each session
 };
 
-// Never destroyed, since sessions may end later than main.
 List& list() {
-  static List* const of_process = [] {
-    lock_at_fork<list>();
-    return new List;
-  }();
-  return *of_process;
+  return of_process<List>();
 }
 // With the library, or a fork could come between.
 [[maybe_unused]] const List& files_at_start = list();

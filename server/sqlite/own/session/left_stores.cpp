@@ -15,13 +15,8 @@ struct Stores : std::mutex {
   std::map<std::string, sqlite3*> handles;  // by the names that SQLite has for them
 };
 
-// Never destroyed, since sessions may end later than main.
 Stores& stores() {
-  static Stores* const of_process = [] {
-    lock_at_fork<stores>();
-    return new Stores;
-  }();
-  return *of_process;
+  return of_process<Stores>();
 }
 // With the library, or a fork could come between.
 [[maybe_unused]] const Stores& stores_at_start = stores();

@@ -26,13 +26,7 @@ namespace kob::store {
 // long as any of its children. So children close them.
 class ForkHandler : public std::mutex {
  public:
-  static ForkHandler& only() {
-    static ForkHandler* const handler = [] {
-      lock_at_fork<only>();
-      return new ForkHandler;  // sessions may outlive static objects
-    }();
-    return *handler;
-  }
+  static ForkHandler& only() { return of_process<ForkHandler>(); }
   void add(Presence* presence) {
     const std::lock_guard guard(*this);
     all_.push_back(presence);

@@ -51,16 +51,14 @@ void is_there(sqlite3_context* context, int, sqlite3_value** arguments) {
 }
 
 // Who opens a file of locks; see make_beside_for_sqlite().
-std::mutex& only_one() {
-  static std::mutex* const of_process = [] {
-    prepare_keeping_locks();  // which has an inner lock
-    lock_at_fork<only_one>();
-    return new std::mutex;
-  }();
-  return *of_process;
+struct OnlyOne : std::mutex {
+  OnlyOne() { prepare_keeping_locks(); }  // which has an inner lock
+};
+OnlyOne& only_one() {
+  return of_process<OnlyOne>();
 }
 // With the library, or a fork could come between.
-[[maybe_unused]] const std::mutex& locks_at_start = only_one();
+[[maybe_unused]] const OnlyOne& locks_at_start = only_one();
 
 }  // namespace
 
