@@ -296,6 +296,25 @@ TEST_F(Transactions, ThatCannotBeginLeaveTheRowsThatWait) {
   EXPECT_EQ(number("SELECT sum(n) FROM t"), 3);
 }
 
+// What a statement changes is noted, first in memory and then in a file, as often as it is tried.
+TEST_F(Transactions, GoOnBehindALargeStatementThatFails) {
+  KOB_ONLY_SQLITE("what PostgreSQL notes is its own");
+  ASSERT_EQ(run("CREATE TABLE t (n INTEGER PRIMARY KEY, s text)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t WITH RECURSIVE r (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM r "
+                "WHERE i < 6000) SELECT i, i || hex(zeroblob(1000)) FROM r"),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(run("UPDATE t SET s = 'x' WHERE n = 17"), GXE_SUCCESS);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(run("UPDATE t SET s = replace(s, '0', '1'), n = CASE n WHEN 6000 THEN 1 ELSE n END"),
+              GXE_DBMS_ERROR);
+    EXPECT_EQ(number("SELECT count(*) FROM t WHERE s = n || hex(zeroblob(1000))"), 5999);
+  }
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM t WHERE s = n || hex(zeroblob(1000))"), 5999);
+  EXPECT_EQ(number("SELECT n FROM t WHERE s = 'x'"), 17);
+}
+
 // The statement reaches the DBMS, but the rows that a stream holds are not there yet.
 TEST_F(Transactions, OfSqlHaveTheRowsThatWait) {
   ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);

@@ -20,63 +20,65 @@ class Journal {
   }
 
   int read(void* bytes, int size, sqlite3_int64 from) {
-    if (file()) return file()->pMethods->xRead(file(), bytes, size, from);
+    const int inner = part_in_memory(size, from);
     const auto there =
-        static_cast<int>(std::clamp<sqlite3_int64>(std::ssize(memory_) - from, 0, size));
+        static_cast<int>(std::clamp<sqlite3_int64>(std::ssize(memory_) - from, 0, inner));
+    char* const outer = static_cast<char*>(bytes) + inner;
     if (there > 0) std::memcpy(bytes, memory_.data() + from, there);
     if (there == size) return SQLITE_OK;
+    if (there == inner && file())
+      return file()->pMethods->xRead(file(), outer, size - inner, from + inner - kMostInMemory);
     std::memset(static_cast<char*>(bytes) + there, 0, size - there);  // as SQLite wants it
     return SQLITE_IOERR_SHORT_READ;
   }
 
   int write(const void* bytes, int size, sqlite3_int64 to) {
-    if (!file() && to + size > kMostInMemory)
-      if (const int result = make_file()) return result;
-    if (file()) return file()->pMethods->xWrite(file(), bytes, size, to);
-    if (to + size > std::ssize(memory_)) memory_.resize(to + size);
-    std::memcpy(memory_.data() + to, bytes, size);
-    return SQLITE_OK;
+    const int inner = part_in_memory(size, to);
+    if (inner > 0) {
+      memory_.reserve(kMostInMemory);  // the system gives it as it is used, and nothing is copied
+      if (to + inner > std::ssize(memory_)) memory_.resize(to + inner);
+      std::memcpy(memory_.data() + to, bytes, inner);
+    }
+    if (inner == size) return SQLITE_OK;
+    if (const int result = file() ? SQLITE_OK : make_file()) return result;
+    return file()->pMethods->xWrite(file(), static_cast<const char*>(bytes) + inner, size - inner,
+                                    to + inner - kMostInMemory);
   }
 
   int truncate(sqlite3_int64 size) {
-    if (file()) return file()->pMethods->xTruncate(file(), size);
     if (size < std::ssize(memory_)) memory_.resize(size);
-    return SQLITE_OK;
+    return file() ? file()->pMethods->xTruncate(file(),
+                                                std::max<sqlite3_int64>(size - kMostInMemory, 0))
+                  : SQLITE_OK;
   }
 
   int size(sqlite3_int64* size) {
-    if (file()) return file()->pMethods->xFileSize(file(), size);
-    *size = std::ssize(memory_);
-    return SQLITE_OK;
+    *size = 0;
+    const int result = file() ? file()->pMethods->xFileSize(file(), size) : SQLITE_OK;
+    *size += std::ssize(memory_);
+    return result;
   }
 
  private:
   sqlite3_file* file() { return reinterpret_cast<sqlite3_file*>(room_.get()); }
 
+  static int part_in_memory(int size, sqlite3_int64 at) {
+    return static_cast<int>(std::clamp<sqlite3_int64>(kMostInMemory - at, 0, size));
+  }
+
   // When it can't be made, SQLite undoes the statement with what is in memory.
   int make_file() {
-    constexpr sqlite3_int64 kPiece = 65536;  // of more SQLite would take a part
     auto room = std::make_unique<char[]>(files_->szOsFile);
-    auto* const made = reinterpret_cast<sqlite3_file*>(room.get());
-    int result = files_->xOpen(files_, nullptr, made, flags_, nullptr);
-    if (result != SQLITE_OK) return result;
-    const sqlite3_int64 size = std::ssize(memory_);
-    for (sqlite3_int64 at = 0; at < size && result == SQLITE_OK; at += kPiece)
-      result = made->pMethods->xWrite(made, memory_.data() + at,
-                                      static_cast<int>(std::min(kPiece, size - at)), at);
-    if (result != SQLITE_OK) {
-      made->pMethods->xClose(made);
-      return result;
-    }
-    room_ = std::move(room);
-    std::vector<char>().swap(memory_);
-    return SQLITE_OK;
+    const int result = files_->xOpen(files_, nullptr, reinterpret_cast<sqlite3_file*>(room.get()),
+                                     flags_, nullptr);
+    if (result == SQLITE_OK) room_ = std::move(room);
+    return result;
   }
 
   sqlite3_vfs* const files_;
   const int flags_;
-  std::vector<char> memory_;
-  std::unique_ptr<char[]> room_;  // of the file
+  std::vector<char> memory_;      // the first bytes,
+  std::unique_ptr<char[]> room_;  // and of the file that has the others
 };
 
 // What SQLite has of it.

@@ -4,7 +4,7 @@
 // longer than most statements run. Its own setting for another size counts for all files of the
 // process, and a journal that outgrows more than 128 KB fails with SQLITE_FULL: it is written into
 // its file in one piece, of which SQLite's functions for files take 17 bits of the length. So
-// stores have a journal of their own, that stays in memory up to some MB.
+// stores have a journal of their own, of which the first MB stay in memory.
 #ifndef KOB_SERVER_SQLITE_OWN_DATABASE_STATEMENT_JOURNAL_H_
 #define KOB_SERVER_SQLITE_OWN_DATABASE_STATEMENT_JOURNAL_H_
 
