@@ -905,17 +905,14 @@ class Editors : public States {
   static constexpr int kEditors = 4, kEdits = 12, kRows = 8;
 
   // Who has waited in vain tries again, since others take long on a busy machine. But nobody is
-  // refused at once.
+  // refused at once: all wait for 10 seconds, and for the locks of others for two.
   static int32_t patiently(const std::function<int32_t()>& work) {
     using std::chrono::steady_clock;
-    constexpr int kMost = 20;
-    constexpr std::chrono::seconds kLong(5);  // of the 10 for which all wait
-    for (int i = 0;; ++i) {
-      const auto begin = steady_clock::now();
-      const int32_t status = work();
-      if (status != GXE_LOCK_CONFLICT || i == kMost || steady_clock::now() - begin < kLong)
-        return status;
-    }
+    const auto begin = steady_clock::now(), end = begin + std::chrono::minutes(2);
+    int32_t status = work();
+    const bool has_waited = steady_clock::now() - begin > std::chrono::seconds(1);
+    while (status == GXE_LOCK_CONFLICT && has_waited && steady_clock::now() < end) status = work();
+    return status;
   }
 
   // One more for a row, from the state where DEFAULT is to wherever it has gone meanwhile. False
