@@ -46,10 +46,9 @@ GX_ENVELOPE frame_of(const GX_ENVELOPE& extent, const Turn& turn, bool has_open_
   constexpr double kNear = 1e-9;  // an end that was rounded is none within
   GX_ENVELOPE frame{-HUGE_VAL, -HUGE_VAL, HUGE_VAL, HUGE_VAL};
   if (turn.length == 0 || !is_on_earth(extent, turn)) return frame;
-  const double length = std::abs(turn.length), middle = (extent.minx + extent.maxx) / 2,
-               pole = turn.pole - kNear * length;
-  frame.minx = middle - (0.5 - kNear) * length;
-  frame.maxx = middle + (0.5 - kNear) * length;
+  const double length = std::abs(turn.length), pole = turn.pole - kNear * length;
+  frame.minx = extent.maxx - (1 - kNear) * length;
+  frame.maxx = extent.minx + (1 - kNear) * length;
   if (!has_open_poles || turn.pole == 0) return frame;
   if (extent.miny <= -pole) frame.miny = -pole;
   if (extent.maxy >= pole) frame.maxy = pole;
@@ -149,8 +148,8 @@ int32_t Frame::take(const GX_SHAPE& other, bool has_open_poles) {
   return code;
 }
 
-// Where neither has sides, one lies within the other by its latitudes. The larger one reaches
-// farther to both sides then, and others end together.
+// Where neither has sides, one of more latitudes reaches farther to both sides, too. Others end
+// together.
 int32_t Frame::take_around() {
   const GX_SYSTEM_ENVELOPE& frame = shape_->envelope;
   if (int32_t code = lead(end_, end_, other_.get())) return code;
@@ -159,7 +158,7 @@ int32_t Frame::take_around() {
              holds = is_between(frame, other_->envelope);
   if (is_within && !holds) return 0;
   if (int32_t code = lead(frame.minx, frame.maxx, other_.get())) return code;
-  if (holds && !is_within) return 0;
+  if (!is_within) return 0;
   GX_ENVELOPE window{}, all{};
   if (int32_t code = TqShapeGetExtent(shape_.get(), 0, &window)) return code;
   if (int32_t code = TqShapeGetExtent(other_.get(), 0, &all)) return code;
@@ -173,7 +172,8 @@ int32_t Frame::take_around() {
 void Frame::take_from_poles() {
   const GX_SYSTEM_ENVELOPE window = shape_->envelope, box = other_->envelope;
   const int64_t near = length_ / 1'000'000'000 + 1;
-  const bool holds = is_between(window, box) && box.minx <= window.minx && box.maxx >= window.maxx,
+  const bool holds = base_type(*other_) == GX_AREA && is_between(window, box) &&
+                     box.minx <= window.minx && box.maxx >= window.maxx,
              is_south = window.miny <= south_ + near && box.miny >= south_ - near,
              is_north = window.maxy >= north_ - near && box.maxy <= north_ + near;
   if (turn_.pole == 0 || holds) return;

@@ -12,8 +12,8 @@
 
 namespace kob::shape {
 
-// Shapes in this box are compared with one of that extent as both are: nearly all. With open poles
-// what lies at one lies within a window that ends there.
+// Shapes in this box meet one of that extent after no turn, and are compared with it as both are:
+// nearly all. With open poles what lies at one lies within a window that ends there.
 GX_API GX_ENVELOPE frame_of(const GX_ENVELOPE& extent, const Turn& turn,
                             bool has_open_poles = false);
 

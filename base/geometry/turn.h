@@ -19,7 +19,7 @@ GX_API Turn turn_of(const KU_COORDSYS* system);
 
 // Can a box lie on the earth? Somebody may keep metres in a layer whose system has degrees, and
 // finds them as in any plane.
-bool is_on_earth(const GX_ENVELOPE& box, const Turn& turn);
+GX_API bool is_on_earth(const GX_ENVELOPE& box, const Turn& turn);
 // Does a box reach beyond an end of the plane?
 GX_API bool is_beyond_end(const GX_ENVELOPE& box, const Turn& turn);
 // Does one within the plane reach one of its ends? What lies at the other end may be the same

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "base/geometry/earth.h"
+#include "base/geometry/geometry.h"
 #include "base/protocol/filter_record.h"
 #include "client/shape/shape.h"
 #include "kob/shape_queries.h"
@@ -47,6 +48,15 @@ bool needs_one_part(int32_t method) {
 // Does a relation ask where the filter's shape lies in the other one?
 bool asks_for_filter(int32_t method) {
   return method == SM_PC || method == SM_PC_NO_ET || method == SM_PIP || method == SM_IDENTICAL;
+}
+
+// A box without an end on some side has one beyond all units.
+GX_SYSTEM_ENVELOPE in_units(const GX_ENVELOPE& box, const GX_COORDREF& c) {
+  const auto units = [&](double value, double origin) {
+    return static_cast<int64_t>(std::clamp((value - origin) * c.xyunits, -0x1p60, 0x1p60));
+  };
+  return {units(box.minx, c.falsex), units(box.miny, c.falsey), units(box.maxx, c.falsex),
+          units(box.maxy, c.falsey)};
 }
 
 // How a shape lies to another one, by two of its parts.
@@ -115,15 +125,26 @@ int32_t SpatialFilter::set_shape(const Sight& sight, const GX_SHAPE& shape,
   // Nothing meets the envelope of an empty shape.
   GX_ENVELOPE e{GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
   GX_shape_get_extent(shape_.get(), 0, &e);
+  if (shape::is_beyond_end(e, turn_) && shape::goes_around(e, turn_) && method_ != SM_PIP &&
+      shape::is_rectangle(*shape_)) {
+    // It has no sides, wherever it begins. So it begins where most rows are compared as they are.
+    e.minx = turn_.middle - std::abs(turn_.length) / 2;
+    e.maxx = turn_.middle + std::abs(turn_.length) / 2;
+    if (int32_t code = TqShapeGenerateRectangle(&e, shape_.get()))
+      return GXS_map_shape_error_to_kob(code);
+  }
   has_open_poles_ =
       (method_ == SM_CBM || TqsHoldsWithin(method_)) && GX_shape_is_polygon(shape_.get());
   stays_within_ends_ = !shape::is_beyond_end(e, turn_) && !shape::reaches_one_end(e, turn_) &&
                        !may_find_beyond_end(sight);
   if (roomy_)
-    frame_box_ = {HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};  // no row has that reference
+    frame_box_ = GX_SYSTEM_ENVELOPE{};  // no row has that reference
   else if (!stays_within_ends_ || !shape::is_amid(e, turn_))
-    frame_box_ = shape::frame_of(e, turn_, has_open_poles_);
-  windows_ = shape::at_all_turns(e, stays_within_ends_ ? shape::Turn{} : turn_);
+    frame_box_ = in_units(shape::frame_of(e, turn_, has_open_poles_), coordref);
+  // The index would only take time to find the whole earth.
+  const bool is_all = shape::goes_around(e, turn_) && turn_.pole > 0 && e.miny <= -turn_.pole &&
+                      e.maxy >= turn_.pole && !compares_envelopes();
+  if (!is_all) windows_ = shape::at_all_turns(e, stays_within_ends_ ? shape::Turn{} : turn_);
   return GXE_SUCCESS;
 }
 
@@ -159,11 +180,14 @@ int32_t SpatialFilter::take_to_earth(const GX_SHAPE& shape, const GX_COORDREF& f
   return GXS_map_shape_error_to_kob(code);
 }
 
-// Most rows are compared as they are. Each is asked.
+// Each row is asked, and hardly any needs it.
 bool SpatialFilter::needs_frame(const GX_SHAPE& stored) const {
-  GX_ENVELOPE e{};
-  return frame_box_ && !TqShapeIsNil(&stored) && !TqShapeGetExtent(&stored, 0, &e) &&
-         !shape::is_within(e, *frame_box_);
+  if (!frame_box_) return false;
+  const GX_SYSTEM_ENVELOPE& box = *frame_box_;
+  return !std::all_of(stored.points, stored.points + stored.num_points, [&](const auto& point) {
+    return (point.x > box.minx && point.x < box.maxx && point.y > box.miny && point.y < box.maxy) ||
+           shape::is_separator(point);
+  });
 }
 
 int32_t SpatialFilter::take_to_frame(const GX_SHAPE& stored) {
@@ -171,7 +195,13 @@ int32_t SpatialFilter::take_to_frame(const GX_SHAPE& stored) {
     if (!roomy_)
       if (int32_t status = make_roomy(*layer_->info.coordref, &roomy_)) return status;
     auto made = std::make_unique<shape::Frame>();
-    if (int32_t code = made->set(*shape_, *roomy_, turn_)) return GXS_map_shape_error_to_kob(code);
+    GX_SHAPE filter = *shape_;
+    if (method_ == SM_PIP) {  // which point is the first one may change there
+      filter.entity_type = GX_POINT_SHAPE;
+      filter.num_points = 1;
+      TqsShapeSetCalcFlags(&filter, 0);
+    }
+    if (int32_t code = made->set(filter, *roomy_, turn_)) return GXS_map_shape_error_to_kob(code);
     frame_ = std::move(made);
     framed_search_.filter = frame_->shape();
   }

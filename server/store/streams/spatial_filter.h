@@ -104,7 +104,7 @@ class SpatialFilter {
   OwnCoordref roomy_;  // of a shape that reaches beyond the layer's own reference, and in the frame
   TQ_SEARCH search_{};
   // For rows that lie elsewhere, though the earth has them there, too.
-  std::optional<GX_ENVELOPE> frame_box_;
+  std::optional<GX_SYSTEM_ENVELOPE> frame_box_;
   std::unique_ptr<shape::Frame> frame_;
   TQ_SEARCH framed_search_{};
   bool has_open_poles_ = false;
