@@ -410,6 +410,20 @@ TEST_F(Windows, FindWhatIsCutWhereTheirPlaneEndsAsOneShape) {
   GX_shape_free(filter);
 }
 
+// Nobody has to heed the rules for areas who writes by other programs.
+TEST_F(Windows, KnowBrokenAreasWhereTheirPlaneEnds) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "other programs write no shapes there";
+  ASSERT_NO_FATAL_FAILURE(make("broken", 4326));
+  ASSERT_EQ(
+      run("INSERT INTO broken (id, shape) VALUES (1, ST_GeomFromText('MULTIPOLYGON (((170 0, "
+          "180 0, 180 10, 170 10, 170 0)), ((175 5, 180 5, 180 15, 175 15, 175 5)), ((-180 0, "
+          "-175 0, -175 10, -180 10, -180 0)))', 4326))"),
+      GXE_SUCCESS);
+  EXPECT_EQ(find("broken", {160, -20, 200, 20}, SM_SC).size(), 1u);
+  EXPECT_EQ(find("broken", {160, -20, 200, 20}, SM_PC).size(), 0u);
+  EXPECT_EQ(find("broken", {172, -20, 200, 20}, SM_SC).size(), 0u);
+}
+
 // The cells of extents have what lies there after some turns, too, each shape once.
 TEST_F(Windows, CountWhatLiesATurnAway) {
   ASSERT_NO_FATAL_FAILURE(make("buoys", 4326, true));

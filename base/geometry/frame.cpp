@@ -127,10 +127,17 @@ int32_t Frame::lead(int64_t left, int64_t right, GX_SHAPE* shape) const {
     for (const auto& [turns, points] : moved) {
       if (int32_t code = make(*shape, base_type(*shape), points, &next)) return code;
       move(turns * length_, next.get());
-      if (!joined)
+      if (!joined) {
         joined = std::move(next);
-      else if (int32_t code = TqShapeUnion(joined.get(), next.get(), joined.get()))
-        return code;
+      } else if (int32_t code = TqShapeUnion(joined.get(), next.get(), joined.get())) {
+        if (code == TQ_OUT_OF_MEMORY) return code;
+        // An area of other programs that breaks a rule is compared in its parts.
+        Points both;
+        both.add(*joined, {0, joined->num_points});
+        both.add_separator(shape->z, shape->m);
+        both.add(*next, {0, next->num_points});
+        if (int32_t failed = make(*shape, base_type(*shape), both, &joined)) return failed;
+      }
     }
     TqsShapeExchange(joined.get(), shape);
     return TqsNvelop(shape);
