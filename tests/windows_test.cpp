@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "kob/layer_statistics.h"
 #include "kob/shape_forms.h"
 #include "kob/sql_fragments.h"
 #include "tests/support/places.h"
@@ -346,6 +347,113 @@ TEST_F(Windows, HaveNoBorderWhereTheirPlaneEnds) {
     std::erase(by_sql, 3);  // a pole is a border there
     EXPECT_EQ(find_by_sql("ends", shape_, "T********"), by_sql) << place;
   }
+  constexpr int32_t kWithin = 0x10;
+  for (const int32_t method : {SM_ET_OR_AI, SM_SC}) {
+    std::vector<int32_t> masks;
+    find("ends", {-180, -90, 180, 90}, method, 1, &masks);
+    EXPECT_EQ(masks, std::vector<int32_t>(std::size(shapes), kWithin)) << method;
+  }
+}
+
+// As GeoJSON wants it, a shape that lies there is kept in two parts. Others go on beyond the end.
+// What touches exactly does so at each turn.
+TEST_F(Windows, FindWhatIsCutWhereTheirPlaneEndsAsOneShape) {
+  ASSERT_NO_FATAL_FAILURE(make("seam", 4326, true));
+  const char* const shapes[] = {
+      "MULTIPOLYGON (((170 0, 180 0, 180 10, 170 10, 170 0)), ((-180 0, -175 0, -175 10, -180 10, "
+      "-180 0)))",
+      "POLYGON ((170 0, 185 0, 185 10, 170 10, 170 0))",
+      "POLYGON ((180 2, 183 2, 183 4, 180 4, 180 2))",
+      "MULTILINESTRING ((175 5, 180 5), (-180 5, -175 5))",
+      "LINESTRING (175 5, 185 5)",
+      "POINT (180 5)",
+      "POLYGON ((185 -35, 195 -55, 210 -70, 185 -35))",
+      "POINT (-7.189 29.388)",
+      "POLYGON ((-160 -60, -155 -60, -155 -50, -160 -50, -160 -60))",
+      "MULTIPOINT ((-179 -48), (185 80))"};
+  for (int32_t i = 0; i < std::ssize(shapes); ++i)
+    ASSERT_NO_FATAL_FAILURE(add("seam", i + 1, shapes[i]));
+  const char* const window = "POLYGON ((160 -20, 200 -20, 200 20, 160 20, 160 -20))";
+  const char* const earth = "POLYGON ((-180 -90, 180 -90, 180 90, -180 90, -180 -90))";
+  const char* const more = "POLYGON ((-10 -85, 355 -85, 355 85, -10 85, -10 -85))";
+  const std::vector<int32_t> all = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10};
+  const struct {
+    const char* filter;
+    int32_t method;
+    const char* relation;  // of the filter to the shape
+    const char* pattern;   // of the shape to the filter
+    std::vector<int32_t> ids;
+  } cases[] = {{window, SM_SC, nullptr, "T*F**F***", {1, 2, 3, 4, 5, 6}},
+               {"POINT (-180 5)", SM_PC, nullptr, "T*****FF*", {1, 2, 4, 5, 6}},
+               {shapes[0], SM_IDENTICAL, nullptr, "T*F**FFF*", {1, 2}},
+               {shapes[0], SM_SC, nullptr, "T*F**F***", {1, 2, 3, 4, 5, 6}},
+               {shapes[0], SM_CBM, "T*T***T**", "T*T***T**", {}},
+               {"POINT (190 -45)", SM_AI, nullptr, "T********", {}},
+               {"POINT (190 -45)", SM_ET_OR_AI, nullptr, "F**T*****", {7}},
+               {"POINT (-367.189 29.388)", SM_ET_OR_AI, nullptr, "T********", {8}},
+               {"LINESTRING (-180 -85, 200 -60)", SM_ET_OR_AI, nullptr, "F***T****", {7, 9}},
+               {"MULTIPOINT ((181 -48), (-175 80))", SM_IDENTICAL, nullptr, "T*F**FFF*", {10}},
+               {earth, SM_CBM, "T*****FF*", "T*F**F***", all},
+               {earth, SM_CBM, "T*T***T**", "T*T***T**", {}},
+               {earth, SM_CBM, "F********", "F********", {}},
+               {more, SM_SC_NO_ET, nullptr, "T*F**F***", all},
+               {more, SM_CBM, "T*T***T**", "T*T***T**", {}}};
+  GX_SHAPE* filter = nullptr;
+  ASSERT_EQ(GX_shape_create(metres_, &filter), GXE_SUCCESS);
+  for (const auto& c : cases) {
+    const std::string name = std::string(c.filter) + " " + c.pattern;
+    ASSERT_EQ(GX_shape_generate_from_text(c.filter, filter), GXE_SUCCESS) << name;
+    EXPECT_EQ(find("seam", filter, c.method, 1, nullptr, c.relation), c.ids) << name << c.method;
+    if (kob::test::TestStore::is_sqlite())
+      EXPECT_EQ(find_by_sql("seam", filter, c.pattern), c.ids) << name;
+  }
+  GX_shape_free(filter);
+}
+
+// Nobody has to heed the rules for areas who writes by other programs.
+TEST_F(Windows, KnowBrokenAreasWhereTheirPlaneEnds) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "other programs write no shapes there";
+  ASSERT_NO_FATAL_FAILURE(make("broken", 4326));
+  ASSERT_EQ(
+      run("INSERT INTO broken (id, shape) VALUES (1, ST_GeomFromText('MULTIPOLYGON (((170 0, "
+          "180 0, 180 10, 170 10, 170 0)), ((175 5, 180 5, 180 15, 175 15, 175 5)), ((-180 0, "
+          "-175 0, -175 10, -180 10, -180 0)))', 4326))"),
+      GXE_SUCCESS);
+  EXPECT_EQ(find("broken", {160, -20, 200, 20}, SM_SC).size(), 1u);
+  EXPECT_EQ(find("broken", {160, -20, 200, 20}, SM_PC).size(), 0u);
+  EXPECT_EQ(find("broken", {172, -20, 200, 20}, SM_SC).size(), 0u);
+}
+
+// The cells of extents have what lies there after some turns, too, each shape once.
+TEST_F(Windows, CountWhatLiesATurnAway) {
+  ASSERT_NO_FATAL_FAILURE(make("buoys", 4326, true));
+  const char* const buoys[] = {"POINT (180 0)", "POINT (185 0)", "POINT (-175 0)", "POINT (0 90)",
+                               "POINT (5 5)"};
+  for (int32_t i = 0; i < std::ssize(buoys); ++i)
+    ASSERT_NO_FATAL_FAILURE(add("buoys", i + 1, buoys[i]));
+  GX_QUERYINFO* query = nullptr;
+  const char* table = "buoys";
+  ASSERT_EQ(GX_queryinfo_create(&query), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_tables(query, 1, &table, nullptr), GXE_SUCCESS);
+  const struct {
+    GX_ENVELOPE extent;
+    int64_t count;
+  } cases[] = {{{-180, -90, 180, 90}, 5},
+               {{170, -10, 190, 10}, 3},
+               {{-190, -10, -170, 10}, 3},
+               {{181, -1, 190, 1}, 2},
+               {{360, 0, 370, 10}, 1}};
+  for (const auto& c : cases) {
+    const GX_EXTENT_STATS_ENVP searched{c.extent, 1, 1};
+    GX_EXTENT_STATS* found = nullptr;
+    int32_t count = 0;
+    ASSERT_EQ(GX_stream_calculate_extent_stats64(stream_, query, 0, 1, &searched, &count, &found),
+              GXE_SUCCESS);
+    ASSERT_EQ(count, 1) << c.extent.minx;
+    EXPECT_EQ(found->nFeatures, c.count) << c.extent.minx;
+    GX_extent_stats_free64(found);
+  }
+  GX_queryinfo_free(query);
 }
 
 TEST_F(Windows, LieWithinAreasThatGoAroundAPole) {

@@ -130,7 +130,7 @@ void for_each_ring(const GX_SHAPE& shape, Range part, F&& f) {
 }
 
 // A window on a map: a ring with one corner on each corner of its box.
-bool is_rectangle(const GX_SHAPE& shape);
+GX_API bool is_rectangle(const GX_SHAPE& shape);
 
 // Do these points lie at one place? Those above each other do in the plan alone: a shaft is a line.
 bool is_one_place(const GX_SHAPE& shape, Range line);

@@ -9,6 +9,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "base/geometry/box_tree.h"
 #include "base/thread/at_fork.h"
 
 namespace kob::shape {
@@ -91,9 +92,8 @@ Turn turn_of(const KU_COORDSYS* system) {
   }
 }
 
-// Somebody may keep metres in a layer whose system has degrees, and finds them as in any plane. The
-// maps end half a turn from the equator, or before.
-static bool is_on_earth(const GX_ENVELOPE& box, const Turn& turn) {
+// The maps end half a turn from the equator, or before.
+bool is_on_earth(const GX_ENVELOPE& box, const Turn& turn) {
   const double end = 0.51 * std::abs(turn.length);
   return box.miny >= -end && box.maxy <= end;
 }
@@ -127,18 +127,10 @@ bool reaches_one_end(const GX_ENVELOPE& box, const Turn& turn) {
   return ends.west != ends.east;
 }
 
-GX_ENVELOPE bordered_part(const GX_ENVELOPE& window, const Turn& turn) {
-  GX_ENVELOPE part{-HUGE_VAL, -HUGE_VAL, HUGE_VAL, HUGE_VAL};
-  const double length = std::abs(turn.length), reach = (0.5 - 2 * kNear) * length,
-               pole = turn.pole - kNear * length;
-  if (const Ends ends(window, turn); ends.west && ends.east) {
-    part.minx = turn.middle - reach;
-    part.maxx = turn.middle + reach;
-  }
-  if (turn.pole == 0 || !is_on_earth(window, turn)) return part;
-  if (window.miny <= -pole) part.miny = -pole;
-  if (window.maxy >= pole) part.maxy = pole;
-  return part;
+bool is_amid(const GX_ENVELOPE& box, const Turn& turn) {
+  const Ends ends(box, turn);
+  const double pole = turn.pole - kNear * std::abs(turn.length);
+  return !ends.west && !ends.east && (turn.pole == 0 || (box.miny > -pole && box.maxy < pole));
 }
 
 bool goes_around(const GX_ENVELOPE& box, const Turn& turn) {
@@ -146,11 +138,22 @@ bool goes_around(const GX_ENVELOPE& box, const Turn& turn) {
   return turn.length != 0 && box.maxx - box.minx >= kAlmostAll * std::abs(turn.length);
 }
 
+bool meet_around(const GX_ENVELOPE& a, const GX_ENVELOPE& b, const Turn& turn) {
+  if (turn.length == 0 || !is_on_earth(a, turn) || !is_on_earth(b, turn)) return boxes_meet(a, b);
+  const double length = std::abs(turn.length);
+  return a.miny <= b.maxy && b.miny <= a.maxy &&
+         std::ceil((b.minx - a.maxx) / length - kNear) <=
+             std::floor((b.maxx - a.minx) / length + kNear);
+}
+
 std::vector<GX_ENVELOPE> at_all_turns(const GX_ENVELOPE& box, const Turn& turn) {
-  std::vector<GX_ENVELOPE> boxes = {box};
-  if (turn.length == 0 || box.minx > box.maxx || !is_on_earth(box, turn)) return boxes;
-  for (const double way : {-turn.length, turn.length})
-    boxes.push_back({box.minx + way, box.miny, box.maxx + way, box.maxy});
+  if (turn.length == 0 || box.minx > box.maxx || !is_on_earth(box, turn)) return {box};
+  const double turns = std::trunc((turn.middle - (box.minx + box.maxx) / 2) / turn.length);
+  std::vector<GX_ENVELOPE> boxes;
+  for (const double i : {turns, turns - 1, turns + 1}) {
+    const double way = i * turn.length, hair = std::abs(way) * 1e-12;  // it is rounded
+    boxes.push_back({box.minx + way - hair, box.miny, box.maxx + way + hair, box.maxy});
+  }
   return boxes;
 }
 

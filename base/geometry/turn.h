@@ -17,19 +17,22 @@ struct Turn {
 };
 GX_API Turn turn_of(const KU_COORDSYS* system);
 
+// Can a box lie on the earth? Somebody may keep metres in a layer whose system has degrees, and
+// finds them as in any plane.
+GX_API bool is_on_earth(const GX_ENVELOPE& box, const Turn& turn);
 // Does a box reach beyond an end of the plane?
 GX_API bool is_beyond_end(const GX_ENVELOPE& box, const Turn& turn);
 // Does one within the plane reach one of its ends? What lies at the other end may be the same
 // place.
 GX_API bool reaches_one_end(const GX_ENVELOPE& box, const Turn& turn);
-// Within which sides does a window of the plane have a border on the earth? One of all longitudes
-// has none at the ends, and one up to a pole has none there. What lies within them is compared with
-// it as in any plane.
-GX_API GX_ENVELOPE bordered_part(const GX_ENVELOPE& window, const Turn& turn);
+// Does one lie amid the plane, and reaches neither an end nor a pole?
+GX_API bool is_amid(const GX_ENVELOPE& box, const Turn& turn);
 // Does one have all longitudes? Then it has no sides on the earth.
 GX_API bool goes_around(const GX_ENVELOPE& box, const Turn& turn);
-// A box of the plane, and behind it those where a shape that goes on beyond an end has the same
-// places.
+// Do two boxes meet, or would they after some turns?
+GX_API bool meet_around(const GX_ENVELOPE& a, const GX_ENVELOPE& b, const Turn& turn);
+// A box, where the plane has it, and behind it those where a shape that goes on beyond an end has
+// the same places.
 GX_API std::vector<GX_ENVELOPE> at_all_turns(const GX_ENVELOPE& box, const Turn& turn);
 
 }  // namespace kob::shape

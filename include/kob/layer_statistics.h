@@ -41,7 +41,9 @@ GX_API int32_t GX_stream_calculate_layer_statistics(GX_STREAM* stream,
                                                     const GX_QUERYINFO* query_info,
                                                     GX_LAYER_STATS_32* stats);
 
-/* What lies in the cells of each searched extent. Lists are null when there is nothing. */
+/* What lies in the cells of each searched extent. Lists are null when there is nothing. A shape
+ * counts where the middle of its envelope lies. In degrees, and on maps that go around the earth, an
+ * extent may lie beyond the end, as a filter may (kob/stream.h). */
 GX_API int32_t GX_stream_calculate_extent_stats64(GX_STREAM* stream, const GX_QUERYINFO* query_info,
                                                   uint32_t statisticsFlags, int32_t nEnvp,
                                                   const GX_EXTENT_STATS_ENVP* searchEnvp,

@@ -1,5 +1,6 @@
 // What is in a layer, in a query, and in the cells of extents, counted shape by shape.
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <optional>
 
@@ -135,14 +136,19 @@ int32_t ask_for_shapes(Session& s, Cursor& cursor, const OwnQuery& given, LayerP
 struct Cell {
   int64_t num_features = 0, num_points = 0;
 };
-// A shape counts where its middle lies, so that no cell has it twice.
+// A shape counts where its middle lies, so that no cell has it twice. That may be some turns around
+// the earth away.
 class Cells {
  public:
-  explicit Cells(const GX_EXTENT_STATS_ENVP& searched) : e_(searched) {}
+  Cells(const GX_EXTENT_STATS_ENVP& searched, const shape::Turn& turn)
+      : e_(searched),
+        turn_(shape::is_on_earth(searched.envelope, turn) ? std::abs(turn.length) : 0) {}
   const GX_ENVELOPE& envelope() const { return e_.envelope; }
   void add(const GX_ENVELOPE& shape, int32_t num_points) {
-    const double x = (shape.minx + shape.maxx) / 2, y = (shape.miny + shape.maxy) / 2;
+    double x = (shape.minx + shape.maxx) / 2;
+    const double y = (shape.miny + shape.maxy) / 2;
     const GX_ENVELOPE& e = e_.envelope;
+    if (turn_ > 0 && (x < e.minx || x > e.maxx)) x += std::ceil((e.minx - x) / turn_) * turn_;
     if (x < e.minx || x > e.maxx || y < e.miny || y > e.maxy) return;
     Cell& cell =
         cells_[{place(y, e.miny, e.maxy, e_.nCellsY), place(x, e.minx, e.maxx, e_.nCellsX)}];
@@ -165,6 +171,7 @@ class Cells {
     return std::min(static_cast<int32_t>(part * count), count - 1);
   }
   const GX_EXTENT_STATS_ENVP e_;
+  const double turn_;  // 0 where the plane has none
   std::map<std::pair<int32_t, int32_t>, Cell> cells_;
 };
 
@@ -183,25 +190,31 @@ double area(const GX_ENVELOPE& e) {
 
 // Leaves only rows that the index finds within the extents, where that are fewer than all. They are
 // those of the file, and of them the query must not choose some by their number.
-int32_t limit_to_extents(Session& s, Cursor& cursor, const Layer& layer,
+int32_t limit_to_extents(Session& s, Cursor& cursor, const Layer& layer, const shape::Turn& turn,
                          const std::vector<Cells>& extents) {
   constexpr size_t kMost = 100;       // for more of them a statement would grow too long
   constexpr double kFewOfAll = 0.25;  // or it is faster to read the table
   Query& query = cursor.plan.query;
   const Source* source = source_of(layer, query);
+  std::vector<GX_ENVELOPE> windows;
   double searched = 0;
-  for (const Cells& extent : extents) searched += area(extent.envelope());
-  if (!source || source->others || !has_spatial_index(layer) || !query.tail.empty() ||
-      extents.size() > kMost || searched > kFewOfAll * area(indexed_envelope(s, layer)))
-    return GXE_SUCCESS;
-  int place = cursor.statement.num_markers();  // the client's own come first
-  add_to(query.where, rows_in_windows(s, layer, source->name, extents.size()), " AND ");
-  if (int32_t status = cursor.prepare_query(s, std::move(query), ReadBy::kServer)) return status;
-  if (int32_t status = cursor.bind_parameters(s, cursor.statement)) return status;
+  const bool stays_within_ends = !may_lie_beyond_end(s, layer, turn);
   for (const Cells& extent : extents) {
     const GX_ENVELOPE& e = extent.envelope();
-    for (const double side : {e.minx, e.miny, e.maxx, e.maxy}) cursor.statement.bind(++place, side);
+    searched += area(e);
+    const bool is_once = stays_within_ends && shape::is_amid(e, turn);
+    for (const GX_ENVELOPE& window : shape::at_all_turns(e, is_once ? shape::Turn{} : turn))
+      windows.push_back(window);
   }
+  if (!source || source->others || !has_spatial_index(layer) || !query.tail.empty() ||
+      windows.size() > kMost || searched > kFewOfAll * area(indexed_envelope(s, layer)))
+    return GXE_SUCCESS;
+  int place = cursor.statement.num_markers();  // the client's own come first
+  add_to(query.where, rows_in_windows(s, layer, source->name, windows.size()), " AND ");
+  if (int32_t status = cursor.prepare_query(s, std::move(query), ReadBy::kServer)) return status;
+  if (int32_t status = cursor.bind_parameters(s, cursor.statement)) return status;
+  for (const GX_ENVELOPE& e : windows)
+    for (const double side : {e.minx, e.miny, e.maxx, e.maxy}) cursor.statement.bind(++place, side);
   return GXE_SUCCESS;
 }
 
@@ -246,15 +259,17 @@ namespace {
 int32_t fill_cells(Session& s, Cursor& cursor, const OwnQuery& given,
                    std::vector<GX_EXTENT_STATS_ENVP>& extents, std::vector<Cells>* cells) {
   LayerPtr layer;
+  shape::Turn turn;
   if (int32_t status = ask_for_shapes(s, cursor, given, &layer)) return status;
+  if (int32_t status = layer->find_turn(&turn)) return status;
   for (GX_EXTENT_STATS_ENVP& searched : extents) {
     GX_ENVELOPE& e = searched.envelope;
     if (e.minx > e.maxx) e = known_extent(s, *layer).envelope;
     searched.nCellsX = std::max(searched.nCellsX, 1);
     searched.nCellsY = std::max(searched.nCellsY, 1);
-    cells->emplace_back(searched);
+    cells->emplace_back(searched, turn);
   }
-  if (int32_t status = limit_to_extents(s, cursor, *layer, *cells)) return status;
+  if (int32_t status = limit_to_extents(s, cursor, *layer, turn, *cells)) return status;
   return for_each_shape(s, cursor.statement, layer, [&](const GX_SHAPE* shape) {
     GX_ENVELOPE e{};
     int32_t num_points = 0;

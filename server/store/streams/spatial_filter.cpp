@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "base/geometry/earth.h"
+#include "base/geometry/geometry.h"
 #include "base/protocol/filter_record.h"
 #include "client/shape/shape.h"
 #include "kob/shape_queries.h"
@@ -44,13 +45,18 @@ bool needs_one_part(int32_t method) {
   return method <= SM_ENVP_BY_GRID || method == SM_ET_OR_AI || method == SM_AI;
 }
 
-// Does a relation depend on whether a shape lies within the filter's or on its border?
-bool needs_interior(int32_t method) {
-  return method == SM_CBM || (method != SM_ET_OR_AI && TqsHoldsWithin(method));
-}
 // Does a relation ask where the filter's shape lies in the other one?
 bool asks_for_filter(int32_t method) {
   return method == SM_PC || method == SM_PC_NO_ET || method == SM_PIP || method == SM_IDENTICAL;
+}
+
+// A box without an end on some side has one beyond all units.
+GX_SYSTEM_ENVELOPE in_units(const GX_ENVELOPE& box, const GX_COORDREF& c) {
+  const auto units = [&](double value, double origin) {
+    return static_cast<int64_t>(std::clamp((value - origin) * c.xyunits, -0x1p60, 0x1p60));
+  };
+  return {units(box.minx, c.falsex), units(box.miny, c.falsey), units(box.maxx, c.falsex),
+          units(box.maxy, c.falsey)};
 }
 
 // How a shape lies to another one, by two of its parts.
@@ -85,6 +91,7 @@ GivenFilters::Named GivenFilters::named() const {
 
 SpatialFilter::~SpatialFilter() {
   TqsSrchFree(&search_);
+  TqsSrchFree(&framed_search_);
 }
 
 int32_t SpatialFilter::set(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& layer) {
@@ -118,13 +125,26 @@ int32_t SpatialFilter::set_shape(const Sight& sight, const GX_SHAPE& shape,
   // Nothing meets the envelope of an empty shape.
   GX_ENVELOPE e{GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
   GX_shape_get_extent(shape_.get(), 0, &e);
-  if (e.minx <= e.maxx && shape::is_beyond_end(e, turn_)) return go_around();
-  if (needs_interior(method_) && GX_shape_is_polygon(shape_.get())) {
-    const GX_ENVELOPE part = shape::bordered_part(e, turn_);
-    if (!shape::is_within(e, part)) bordered_ = part;
+  if (shape::is_beyond_end(e, turn_) && shape::goes_around(e, turn_) && method_ != SM_PIP &&
+      shape::is_rectangle(*shape_)) {
+    // It has no sides, wherever it begins. So it begins where most rows are compared as they are.
+    e.minx = turn_.middle - std::abs(turn_.length) / 2;
+    e.maxx = turn_.middle + std::abs(turn_.length) / 2;
+    if (int32_t code = TqShapeGenerateRectangle(&e, shape_.get()))
+      return GXS_map_shape_error_to_kob(code);
   }
-  stays_within_ends_ = !shape::reaches_one_end(e, turn_) && !may_find_beyond_end(sight);
-  windows_ = shape::at_all_turns(e, stays_within_ends_ ? shape::Turn{} : turn_);
+  has_open_poles_ =
+      (method_ == SM_CBM || TqsHoldsWithin(method_)) && GX_shape_is_polygon(shape_.get());
+  stays_within_ends_ = !shape::is_beyond_end(e, turn_) && !shape::reaches_one_end(e, turn_) &&
+                       !may_find_beyond_end(sight);
+  if (roomy_)
+    frame_box_ = GX_SYSTEM_ENVELOPE{};  // no row has that reference
+  else if (!stays_within_ends_ || !shape::is_amid(e, turn_))
+    frame_box_ = in_units(shape::frame_of(e, turn_, has_open_poles_), coordref);
+  // The index would only take time to find the whole earth.
+  const bool is_all = shape::goes_around(e, turn_) && turn_.pole > 0 && e.miny <= -turn_.pole &&
+                      e.maxy >= turn_.pole && !compares_envelopes();
+  if (!is_all) windows_ = shape::at_all_turns(e, stays_within_ends_ ? shape::Turn{} : turn_);
   return GXE_SUCCESS;
 }
 
@@ -160,63 +180,32 @@ int32_t SpatialFilter::take_to_earth(const GX_SHAPE& shape, const GX_COORDREF& f
   return GXS_map_shape_error_to_kob(code);
 }
 
-// Of a window from 170 to 190 degrees a layer has one half there, and the other at -180. The earth
-// has room for some turns.
-int32_t SpatialFilter::go_around() {
-  constexpr double kTurns = 2.5;
-  const double reach = kTurns * std::abs(turn_.length);
-  const GX_ENVELOPE room{turn_.middle - reach, -reach, turn_.middle + reach, reach};
-  GX_ENVELOPE e{};
-  GX_shape_get_extent(shape_.get(), 0, &e);
-  if (!shape::is_within(e, room))
-    if (int32_t code = TqShapeClip(shape_.get(), &room, shape_.get()))
-      return GXS_map_shape_error_to_kob(code);
-  if (compares_envelopes() && !GX_shape_get_extent(shape_.get(), 0, &e) && e.minx < e.maxx &&
-      e.miny < e.maxy)
-    if (int32_t code = TqShapeGenerateRectangle(&e, shape_.get()))
-      return GXS_map_shape_error_to_kob(code);
-  return take_to_earth(*shape_, roomy_ ? *roomy_ : *layer_->info.coordref);
+// Each row is asked, and hardly any needs it.
+bool SpatialFilter::needs_frame(const GX_SHAPE& stored) const {
+  if (!frame_box_) return false;
+  const GX_SYSTEM_ENVELOPE& box = *frame_box_;
+  return !std::all_of(stored.points, stored.points + stored.num_points, [&](const auto& point) {
+    return (point.x > box.minx && point.x < box.maxx && point.y > box.miny && point.y < box.maxy) ||
+           shape::is_separator(point);
+  });
 }
 
-// Has a row places beyond the end of the plane, where the filter may have them within it? That is
-// so for hardly any: they are compared on the earth. Each row is asked.
-bool SpatialFilter::goes_on_beyond_end(const GX_SHAPE& stored) const {
-  if (windows_.size() < 2 || earth_) return false;
-  const GX_COORDREF& c = *layer_->info.coordref;
-  const double middle = (turn_.middle - c.falsex) * c.xyunits,
-               reach = std::abs(turn_.length) / 2 * c.xyunits;
-  const auto is_within = [&](const GX_SYSTEM_POINT& point) {
-    return std::abs(static_cast<double>(point.x) - middle) < reach;
-  };
-  if (std::all_of(stored.points, stored.points + stored.num_points, is_within)) return false;
-  GX_ENVELOPE e{};
-  if (TqShapeIsNil(&stored) || TqShapeGetExtent(&stored, 0, &e)) return false;
-  const auto meets = [&](const GX_ENVELOPE& window) { return shape::boxes_meet(window, e); };
-  return std::any_of(windows_.begin() + 1, windows_.end(), meets) &&
-         (!meets(windows_[0]) || shape::is_beyond_end(e, turn_));
-}
-
-// The window of the whole earth has no border at the 180th meridian, and one up to a pole has none
-// there: what lies there lies within it, as the earth tells. A shape that holds the window is
-// compared in the plane, and so is what somebody keeps beyond the poles.
-bool SpatialFilter::lies_at_no_border(const GX_SHAPE& stored) const {
-  GX_ENVELOPE e{};
-  if (!bordered_ || TqShapeIsNil(&stored) || TqShapeGetExtent(&stored, 0, &e)) return false;
-  const double pole = turn_.pole == 0 ? HUGE_VAL : turn_.pole * (1 + 1e-9);
-  return e.miny >= -pole && e.maxy <= pole && !shape::is_within(e, *bordered_) &&
-         !shape::is_within(windows_[0], e);
-}
-
-int32_t SpatialFilter::make_beyond() {
-  auto made = std::make_unique<SpatialFilter>();
-  made->session_ = session_;
-  made->layer_ = layer_;
-  made->method_ = method_;
-  made->truth_ = truth_;
-  made->relation_ = relation_;
-  const int32_t status = made->take_to_earth(*shape_, roomy_ ? *roomy_ : *layer_->info.coordref);
-  if (!status) beyond_ = std::move(made);
-  return status;
+int32_t SpatialFilter::take_to_frame(const GX_SHAPE& stored) {
+  if (!frame_) {
+    if (!roomy_)
+      if (int32_t status = make_roomy(*layer_->info.coordref, &roomy_)) return status;
+    auto made = std::make_unique<shape::Frame>();
+    GX_SHAPE filter = *shape_;
+    if (method_ == SM_PIP) {  // which point is the first one may change there
+      filter.entity_type = GX_POINT_SHAPE;
+      filter.num_points = 1;
+      TqsShapeSetCalcFlags(&filter, 0);
+    }
+    if (int32_t code = made->set(filter, *roomy_, turn_)) return GXS_map_shape_error_to_kob(code);
+    frame_ = std::move(made);
+    framed_search_.filter = frame_->shape();
+  }
+  return GXS_map_shape_error_to_kob(frame_->take(stored, has_open_poles_));
 }
 
 // Other relations can hold for shapes that are far apart.
@@ -228,46 +217,36 @@ int32_t SpatialFilter::test(const GX_SHAPE& stored, bool* passes, int32_t* wante
   *passes = true;
   if (wanted_mask) *wanted_mask = 0;
   if (is_box()) return GXE_SUCCESS;  // the query's conditions say it already
-  if (!compares_envelopes() && (goes_on_beyond_end(stored) || lies_at_no_border(stored))) {
-    const int32_t status = beyond_ ? GXE_SUCCESS : make_beyond();
-    return status ? status : beyond_->test(stored, passes, wanted_mask);
-  }
   bool holds = false;
   int32_t status = GXE_SUCCESS;
   if (earth_) {
     status = compare_on_earth(stored, &holds, wanted_mask);
-  } else if (roomy_ && !compares_envelopes()) {
-    GX_SHAPE* made = row_.release();
-    const int32_t failed = made ? 0 : TqShapeCreate(roomy_.get(), &made);
-    row_.reset(made);
-    if (failed) return GXS_map_shape_error_to_kob(failed);
-    if (int32_t code = TqShapeChangeCoordRef(&stored, roomy_.get(), nullptr, made))
-      return GXS_map_shape_error_to_kob(code);
-    status = compare(*row_, &holds, wanted_mask);
+  } else if (compares_envelopes()) {
+    GX_ENVELOPE e{};
+    holds = GX_shape_get_extent(&stored, 0, &e) == GXE_SUCCESS && meets_window(e);
+  } else if (needs_frame(stored)) {
+    status = take_to_frame(stored);
+    if (!status) status = compare(&framed_search_, *frame_->other(), &holds, wanted_mask);
   } else {
-    status = compare(stored, &holds, wanted_mask);
+    status = compare(&search_, stored, &holds, wanted_mask);
   }
   *passes = holds == truth_;
   return status;
 }
 
-int32_t SpatialFilter::compare(const GX_SHAPE& row, bool* holds, int32_t* wanted_mask) {
-  if (compares_envelopes()) {
-    GX_ENVELOPE e{};
-    *holds = GX_shape_get_extent(&row, 0, &e) == GXE_SUCCESS && meets_window(e);
-    return GXE_SUCCESS;
-  }
+int32_t SpatialFilter::compare(TQ_SEARCH* search, const GX_SHAPE& row, bool* holds,
+                               int32_t* wanted_mask) {
   int32_t mask = 0, dimensions[3][3] = {};
-  const int32_t code = TqsSrchComp(&search_, &row, method_, &mask, dimensions);
+  const int32_t code = TqsSrchComp(search, &row, method_, &mask, dimensions);
   if (code != 0 && code != TQ_NOT_RELATED) return GXS_map_shape_error_to_kob(code);
   if (wanted_mask) {
     if (method_ != SM_CBM)
-      if (int32_t failed = TqShapeFindRelation(search_.filter, &row, dimensions, &mask))
+      if (int32_t failed = TqShapeFindRelation(search->filter, &row, dimensions, &mask))
         return GXS_map_shape_error_to_kob(failed);
     *wanted_mask = mask;
   }
   *holds = code == 0 &&
-           (method_ != SM_CBM || TqEvaluateRelation(search_.filter->entity_type, row.entity_type,
+           (method_ != SM_CBM || TqEvaluateRelation(search->filter->entity_type, row.entity_type,
                                                     mask, dimensions, relation_.c_str()) == 1);
   return GXE_SUCCESS;
 }
@@ -303,13 +282,13 @@ int32_t SpatialFilter::compare_part(const GX_SHAPE& stored, int32_t level, Parts
       bool holds_apart = false;
       if (method_ == SM_CBM && turns.first < turns.last) {
         shape::turn(turns.last + 1, row_.get());
-        if (int32_t status = compare(*row_, &holds_apart, nullptr)) return status;
+        if (int32_t status = compare(&search_, *row_, &holds_apart, nullptr)) return status;
         shape::turn(-turns.last - 1, row_.get());
       }
       shape::turn(turns.first, row_.get());
       for (int32_t i = turns.first; i <= turns.last; ++i) {
         if (i > turns.first) shape::turn(1, row_.get());
-        if (int32_t status = compare(*row_, &holds, parts->wants_mask ? &mask : nullptr))
+        if (int32_t status = compare(&search_, *row_, &holds, parts->wants_mask ? &mask : nullptr))
           return status;
         if (holds != holds_apart) break;
       }

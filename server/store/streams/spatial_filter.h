@@ -10,6 +10,7 @@
 
 #include "base/geometry/box_tree.h"
 #include "base/geometry/earth_search.h"
+#include "base/geometry/frame.h"
 #include "base/geometry/tq.h"
 #include "client/shape/shape.h"
 #include "kob/stream.h"
@@ -80,12 +81,10 @@ class SpatialFilter {
   int32_t set_shape(const Sight& sight, const GX_SHAPE& shape, const GX_COORDREF& from);
   int32_t take(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to);
   int32_t take_to_earth(const GX_SHAPE& shape, const GX_COORDREF& from);
-  int32_t go_around();
   bool may_find_beyond_end(const Sight& sight) const;
-  bool goes_on_beyond_end(const GX_SHAPE& stored) const;
-  bool lies_at_no_border(const GX_SHAPE& stored) const;
-  int32_t make_beyond();
-  int32_t compare(const GX_SHAPE& row, bool* holds, int32_t* mask);
+  bool needs_frame(const GX_SHAPE& stored) const;
+  int32_t take_to_frame(const GX_SHAPE& stored);
+  int32_t compare(TQ_SEARCH* search, const GX_SHAPE& row, bool* holds, int32_t* mask);
   int32_t compare_on_earth(const GX_SHAPE& stored, bool* holds, int32_t* mask);
   // What the parts of a shape are found to be.
   struct Parts {
@@ -102,13 +101,16 @@ class SpatialFilter {
   shape::Turn turn_;
   bool stays_within_ends_ = false;  // of the plane, where all shapes of the layer lie
   OwnShape shape_;
-  OwnCoordref roomy_;   // of a shape that reaches beyond the layer's own reference
+  OwnCoordref roomy_;  // of a shape that reaches beyond the layer's own reference, and in the frame
+  TQ_SEARCH search_{};
+  // For rows that lie elsewhere, though the earth has them there, too.
+  std::optional<GX_SYSTEM_ENVELOPE> frame_box_;
+  std::unique_ptr<shape::Frame> frame_;
+  TQ_SEARCH framed_search_{};
+  bool has_open_poles_ = false;
   OwnCoordref system_;  // the layer's, while the shape is on the earth
   std::unique_ptr<shape::EarthSearch> earth_;
-  LibraryShape row_;                       // as it is there
-  std::unique_ptr<SpatialFilter> beyond_;  // the same on the earth, for the rows that need it
-  std::optional<GX_ENVELOPE> bordered_;    // see lies_at_no_border()
-  TQ_SEARCH search_{};
+  LibraryShape row_;  // as it is there
   std::string relation_;
   int32_t method_ = SM_ENVP;
   bool truth_ = true;

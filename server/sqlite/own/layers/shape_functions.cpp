@@ -1,13 +1,13 @@
 #include "own/layers/shape_functions.h"
 
-#include <cmath>
 #include <memory>
 #include <span>
 #include <string>
 
 #include "base/feature/feature.h"
 #include "base/feature/sqlite_blob.h"
-#include "base/geometry/geometry.h"
+#include "base/geometry/atlas.h"
+#include "base/geometry/frame.h"
 #include "base/geometry/tq.h"
 #include "client/shape/shape.h"
 #include "kob/layer_attributes.h"
@@ -40,41 +40,6 @@ bool is_null(sqlite3_value* value) {
   return sqlite3_value_type(value) == SQLITE_NULL;
 }
 
-// A copy with more room, some way further along x.
-int32_t take_along(const GX_SHAPE* shape, const GX_COORDREF* roomy, double way, OwnShape* moved) {
-  *moved = new_shape(roomy);
-  if (!*moved) return GXE_OUT_OF_SERVER_MEMORY;
-  if (int32_t code = TqShapeChangeCoordRef(shape, roomy, nullptr, moved->get()))
-    return GXS_map_shape_error_to_kob(code);
-  const std::span points((*moved)->points, static_cast<size_t>((*moved)->num_points));
-  for (GX_SYSTEM_POINT& point : points)
-    if (!shape::is_separator(point)) point.x += std::llround(way * roomy->xyunits);
-  return GXS_map_shape_error_to_kob(TqsNvelop(moved->get()));
-}
-
-// An area that goes once around the earth, and on beyond the end of the plane, has no sides.
-int32_t close_around(const Layer& layer, TextShape* text) {
-  shape::Turn turn;
-  GX_ENVELOPE e{};
-  if (int32_t status = layer.find_turn(&turn)) return status;
-  if (turn.length == 0 || !GX_shape_is_polygon(text->shape.get()) ||
-      GX_shape_get_extent(text->shape.get(), 0, &e) || !shape::is_beyond_end(e, turn) ||
-      !shape::goes_around(e, turn))
-    return GXE_SUCCESS;
-  if (!text->roomy)
-    if (int32_t status = make_roomy(*layer.info.coordref, &text->roomy)) return status;
-  OwnShape all, next;
-  int32_t status = take_along(text->shape.get(), text->roomy.get(), 0, &all);
-  const double length = std::min(std::abs(turn.length), e.maxx - e.minx);  // without a gap
-  for (const double way : {-length, length}) {
-    if (!status) status = take_along(text->shape.get(), text->roomy.get(), way, &next);
-    if (!status)
-      status = GXS_map_shape_error_to_kob(TqShapeUnion(all.get(), next.get(), all.get()));
-  }
-  text->shape = std::move(all);
-  return status;
-}
-
 // A shape that a function is given. It is read anew only when it is another one than before: so are
 // markers read once, and so is a shape that is compared with many rows.
 class ShapeArgument {
@@ -90,11 +55,25 @@ class ShapeArgument {
     text_ = {};
     status_ = type == SQLITE_BLOB ? stored_->read(bytes) : read_text(*layer, value);
     has_extent_ = false;
+    frame_.reset();
     return status_;
   }
 
   const GX_SHAPE* get() const { return text_.shape ? text_.shape.get() : stored_->shape(); }
   const GX_COORDREF* roomy() const { return text_.roomy.get(); }
+  // The same with its frame, for shapes that lie elsewhere.
+  int32_t find_frame(const Layer& layer, const shape::Turn& turn, shape::Frame** frame) {
+    if (!frame_) {
+      if (!frame_coordref_)
+        if (int32_t status = make_roomy(*layer.info.coordref, &frame_coordref_)) return status;
+      auto made = std::make_unique<shape::Frame>();
+      if (int32_t code = made->set(*get(), *frame_coordref_, turn))
+        return GXS_map_shape_error_to_kob(code);
+      frame_ = std::move(made);
+    }
+    *frame = frame_.get();
+    return GXE_SUCCESS;
+  }
   // Of one that isn't empty.
   const GX_ENVELOPE& extent() {
     if (!has_extent_) GX_shape_get_extent(get(), 0, &extent_);
@@ -111,8 +90,7 @@ class ShapeArgument {
   int32_t read_text(const Layer& layer, sqlite3_value* value) {
     const auto* text = static_cast<const WChar*>(sqlite3_value_text16(value));
     if (!text) return GXE_OUT_OF_SERVER_MEMORY;
-    const int32_t status = text_.read(text, *layer.info.coordref);
-    return status ? status : close_around(layer, &text_);
+    return text_.read(text, *layer.info.coordref);
   }
 
   int type_ = SQLITE_NULL;
@@ -121,6 +99,8 @@ class ShapeArgument {
   TextShape text_;
   GX_ENVELOPE extent_{};
   bool has_extent_ = false;
+  OwnCoordref frame_coordref_;
+  std::unique_ptr<shape::Frame> frame_;
   int32_t status_ = GXE_SUCCESS;
 };
 
@@ -244,58 +224,24 @@ bool holds(Operation relation, const GX_SHAPE* a, const GX_SHAPE* b) {
   }
 }
 
-// After how many turns around the earth can the envelope of a shape meet that of another one? None
-// when the last comes first.
-struct Turns {
-  int32_t first, last;
-};
-Turns turns_between(const GX_ENVELOPE& a, const GX_ENVELOPE& b, double turn) {
-  if (a.maxy < b.miny || a.miny > b.maxy) return {0, -1};
-  if (turn == 0) return {0, a.maxx < b.minx || a.minx > b.maxx ? -1 : 0};
-  // A shape of somebody else may go around the earth millions of times, which would take hours.
-  constexpr double kMostAround = 100;
-  const double first = std::ceil((b.minx - a.maxx) / turn),
-               last = std::floor((b.maxx - a.minx) / turn), middle = std::round((first + last) / 2);
-  if (!(std::abs(middle) < INT32_MAX / 2)) return {0, -1};
-  return {static_cast<int32_t>(std::max(first, middle - kMostAround)),
-          static_cast<int32_t>(std::min(last, middle + kMostAround))};
-}
-
-// Shapes that are compared must be in one reference: in a roomy one when either of them is.
-int32_t compare(const GivenShapes& given, double way, sqlite3_value* relation, int32_t* result) {
-  const ShapeArgument &shape = given.first, &other = given.second;
-  OwnCoordref own;
-  const GX_COORDREF* roomy = shape.roomy() ? shape.roomy() : other.roomy();
-  if (!roomy && way != 0) {
-    if (int32_t status = make_roomy(*given.layer->info.coordref, &own)) return status;
-    roomy = own.get();
+// Shapes that lie in one frame, or apart, are compared as they are: nearly all.
+int32_t compare(const Layer& layer, const shape::Turn& turn, ShapeArgument* shape,
+                ShapeArgument* other, sqlite3_value* relation, int32_t* result) {
+  const GX_SHAPE *a = shape->get(), *b = other->get();
+  const bool are_alike = !shape->roomy() && !other->roomy();
+  if (!are_alike || (!shape::is_within(shape->extent(), shape::frame_of(other->extent(), turn)) &&
+                     shape::meet_around(shape->extent(), other->extent(), turn))) {
+    shape::Frame* frame = nullptr;
+    if (int32_t status = other->find_frame(layer, turn, &frame)) return status;
+    if (int32_t code = frame->take(*a)) return GXS_map_shape_error_to_kob(code);
+    a = frame->other();
+    b = frame->shape();
   }
-  OwnShape moved, other_moved;
-  if (roomy && (!shape.roomy() || way != 0))
-    if (int32_t status = take_along(shape.get(), roomy, way, &moved)) return status;
-  if (roomy && !other.roomy())
-    if (int32_t status = take_along(other.get(), roomy, 0, &other_moved)) return status;
-  const GX_SHAPE *a = moved ? moved.get() : shape.get(),
-                 *b = other_moved ? other_moved.get() : other.get();
   if (sqlite3_value_type(relation) == SQLITE_TEXT)
     return GX_shape_relation(a, b, 0, reinterpret_cast<const char*>(sqlite3_value_text(relation)),
                              result);
   *result = holds(static_cast<Operation>(sqlite3_value_int(relation)), a, b);
   return GXE_SUCCESS;
-}
-
-// A window of all longitudes has no border where the plane ends. It is the same at each of them, so
-// a shape that lies at an end is compared in the middle. Else it stays where it is.
-double way_from_end(const GX_ENVELOPE& shape, const GX_SHAPE* window, const GX_ENVELOPE& extent,
-                    const shape::Turn& turn) {
-  constexpr double kAlmostAll = 1 - 1e-6;
-  const double box = (extent.maxx - extent.minx) * (extent.maxy - extent.miny);
-  double area = 0;
-  const bool has_border = !shape::reaches_one_end(shape, turn) ||
-                          shape::is_beyond_end(extent, turn) || !shape::goes_around(extent, turn) ||
-                          !GX_shape_is_polygon(window) || GX_shape_get_area(window, 0, &area) ||
-                          area < kAlmostAll * box;
-  return has_border ? 0 : turn.middle - (shape.minx + shape.maxx) / 2;
 }
 
 void meets(sqlite3_context* context, int, sqlite3_value** arguments) {
@@ -310,32 +256,10 @@ void meets(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (status) return fail(context, status);
   if (TqShapeIsNil(given->first.get()) || TqShapeIsNil(given->second.get()))
     return sqlite3_result_int(context, 0);
-  const double length = std::abs(turn.length);
-  const GX_ENVELOPE &a = given->first.extent(), &b = given->second.extent();
-  Turns turns = turns_between(a, b, length);
-  // Hardly ever is a turn between them, or what lies nowhere on the earth.
-  if (turns.first <= turns.last && (turns.first || turns.last) &&
-      (shape::at_all_turns(a, turn).size() == 1 || shape::at_all_turns(b, turn).size() == 1))
-    turns = turns_between(a, b, 0);
-  const bool are_apart = turns.first > turns.last,
-             is_pattern = sqlite3_value_type(arguments[3]) == SQLITE_TEXT;
-  if (!is_pattern && (are_apart || !sqlite3_value_int(arguments[3])))
-    return sqlite3_result_int(context, !are_apart);
-  if (are_apart) turns = {0, 0};  // as at any other
-  int32_t result = 0, result_apart = 0;
-  double way = way_from_end(a, given->second.get(), b, turn);
-  if (way == 0) way = -way_from_end(b, given->first.get(), a, turn);
-  if (way != 0) {
-    status = compare(*given, way, arguments[3], &result);
-    return status ? fail(context, status) : sqlite3_result_int(context, result);
-  }
-  // A relation that holds for such shapes holds for others only if it does after each turn.
-  if (turns.first < turns.last)
-    status = compare(*given, (turns.last + 1) * length, arguments[3], &result_apart);
-  for (int32_t i = turns.first; !status && i <= turns.last; ++i) {
-    status = compare(*given, i * length, arguments[3], &result);
-    if (result != result_apart) break;
-  }
+  const bool is_pattern = sqlite3_value_type(arguments[3]) == SQLITE_TEXT;
+  int32_t result = shape::meet_around(given->first.extent(), given->second.extent(), turn);
+  if (is_pattern || (result && sqlite3_value_int(arguments[3])))
+    status = compare(*given->layer, turn, &given->first, &given->second, arguments[3], &result);
   if (status) return fail(context, status);
   sqlite3_result_int(context, result);
 }

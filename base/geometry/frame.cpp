@@ -1,0 +1,196 @@
+#include "base/geometry/frame.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "base/geometry/geometry.h"
+#include "base/geometry/result.h"
+
+namespace kob::shape {
+namespace {
+
+struct Turns {
+  int64_t first, last;
+};
+
+// After how many turns does something from `minx` to `maxx` meet what lies from `left` to `right`?
+// When it never does, it comes as near as it can.
+Turns turns_to(int64_t left, int64_t right, int64_t minx, int64_t maxx, int64_t length) {
+  // Somebody's shape may go around the earth millions of times, which would take hours.
+  constexpr int64_t kMostAround = 100;
+  const auto turns = [&](int64_t way) {
+    return static_cast<double>(way) / static_cast<double>(length);
+  };
+  const auto first = static_cast<int64_t>(std::ceil(turns(left - maxx))),
+             last = static_cast<int64_t>(std::floor(turns(right - minx))),
+             nearest = static_cast<int64_t>(std::round(turns(left + right - minx - maxx) / 2));
+  if (first > last) return {nearest, nearest};
+  return {std::max(first, nearest - kMostAround), std::min(last, nearest + kMostAround)};
+}
+
+void move(int64_t way, GX_SHAPE* shape) {
+  if (way == 0) return;
+  for (int32_t i = 0; i < shape->num_points; ++i)
+    if (!is_separator(shape->points[i])) shape->points[i].x += way;
+  TqsNvelop(shape);
+}
+
+bool is_between(const GX_SYSTEM_ENVELOPE& a, const GX_SYSTEM_ENVELOPE& b) {
+  return a.miny >= b.miny && a.maxy <= b.maxy;
+}
+
+}  // namespace
+
+GX_ENVELOPE frame_of(const GX_ENVELOPE& extent, const Turn& turn, bool has_open_poles) {
+  constexpr double kNear = 1e-9;  // an end that was rounded is none within
+  GX_ENVELOPE frame{-HUGE_VAL, -HUGE_VAL, HUGE_VAL, HUGE_VAL};
+  if (turn.length == 0 || !is_on_earth(extent, turn)) return frame;
+  const double length = std::abs(turn.length), pole = turn.pole - kNear * length;
+  frame.minx = extent.maxx - (1 - kNear) * length;
+  frame.maxx = extent.minx + (1 - kNear) * length;
+  if (!has_open_poles || turn.pole == 0) return frame;
+  if (extent.miny <= -pole) frame.miny = -pole;
+  if (extent.maxy >= pole) frame.maxy = pole;
+  return frame;
+}
+
+bool Frame::has_turns(const GX_SHAPE& shape) const {
+  GX_ENVELOPE e{};
+  return length_ != 0 && !TqShapeIsNil(&shape) && !TqShapeGetExtent(&shape, 0, &e) &&
+         is_on_earth(e, turn_);
+}
+
+bool Frame::is_around(const GX_SHAPE& shape) const {
+  GX_ENVELOPE e{};
+  return !TqShapeGetExtent(&shape, 0, &e) && goes_around(e, turn_);
+}
+
+int32_t Frame::set(const GX_SHAPE& shape, const GX_COORDREF& roomy, const Turn& turn) {
+  for (Reached* made : {&shape_, &other_}) {
+    GX_SHAPE* empty = nullptr;
+    if (int32_t code = TqShapeCreate(&roomy, &empty)) return code;
+    made->reset(empty);
+  }
+  if (int32_t code = TqShapeChangeCoordRef(&shape, &roomy, nullptr, shape_.get())) return code;
+  TqsNvelop(shape_.get());
+  const Axis x = x_axis(roomy), y = y_axis(roomy);
+  const double reach = std::abs(turn.length) / 2;
+  turn_ = turn;
+  // From end to end, as those are rounded.
+  end_ = std::llrint(x.scaled(turn.middle + reach));
+  length_ = end_ - std::llrint(x.scaled(turn.middle - reach));
+  south_ = std::llrint(y.scaled(-turn.pole));
+  north_ = std::llrint(y.scaled(turn.pole));
+  if (!has_turns(*shape_)) length_ = 0;
+  is_around_ = false;
+  return length_ != 0 && is_around(*shape_) ? go_around() : 0;
+}
+
+// Joins what comes in parts at both ends of the plane. What still has all longitudes then is left
+// without sides, as far as others come.
+int32_t Frame::go_around() {
+  constexpr int64_t kFar = 2;
+  GX_ENVELOPE e{};
+  if (is_rectangle(*shape_)) {
+    is_around_ = true;
+    if (int32_t code = TqShapeGetExtent(shape_.get(), 0, &e)) return code;
+    e.minx = turn_.middle - (kFar + 0.5) * std::abs(turn_.length);
+    e.maxx = turn_.middle + (kFar + 0.5) * std::abs(turn_.length);
+    return TqShapeGenerateRectangle(&e, shape_.get());
+  }
+  if (int32_t code = lead(end_, end_, shape_.get())) return code;
+  is_around_ = is_around(*shape_);
+  return is_around_ ? lead(end_ - kFar * length_, end_ + kFar * length_, shape_.get()) : 0;
+}
+
+// Moves each part by the turns at which it meets what lies from `left` to `right`.
+int32_t Frame::lead(int64_t left, int64_t right, GX_SHAPE* shape) const {
+  const GX_SYSTEM_ENVELOPE box = shape->envelope;
+  if (const Turns all = turns_to(left, right, box.minx, box.maxx, length_); all.first == all.last) {
+    move(all.first * length_, shape);
+    return 0;
+  }
+  return guarded([&] {
+    std::map<int64_t, Points> moved;
+    for_each_part(*shape, [&](Range part) {
+      const auto [west, east] = std::ranges::minmax(
+          std::span(shape->points + part.first, static_cast<size_t>(part.count)), {},
+          &GX_SYSTEM_POINT::x);
+      const Turns turns = turns_to(left, right, west.x, east.x, length_);
+      for (int64_t i = turns.first; i <= turns.last; ++i) {
+        if (moved[i].size()) moved[i].add_separator(shape->z, shape->m);
+        moved[i].add(*shape, part);
+      }
+    });
+    MadeShape joined, next;
+    for (const auto& [turns, points] : moved) {
+      if (int32_t code = make(*shape, base_type(*shape), points, &next)) return code;
+      move(turns * length_, next.get());
+      if (!joined) {
+        joined = std::move(next);
+      } else if (int32_t code = TqShapeUnion(joined.get(), next.get(), joined.get())) {
+        if (code == TQ_OUT_OF_MEMORY) return code;
+        // An area of other programs that breaks a rule is compared in its parts.
+        Points both;
+        both.add(*joined, {0, joined->num_points});
+        both.add_separator(shape->z, shape->m);
+        both.add(*next, {0, next->num_points});
+        if (int32_t failed = make(*shape, base_type(*shape), both, &joined)) return failed;
+      }
+    }
+    TqsShapeExchange(joined.get(), shape);
+    return TqsNvelop(shape);
+  });
+}
+
+int32_t Frame::take(const GX_SHAPE& other, bool has_open_poles) {
+  if (int32_t code = TqShapeChangeCoordRef(&other, shape_->coordref, nullptr, other_.get()))
+    return code;
+  TqsNvelop(other_.get());
+  if (!has_turns(*other_)) return 0;
+  const GX_SYSTEM_ENVELOPE& frame = shape_->envelope;
+  const int32_t code = is_around_ ? take_around() : lead(frame.minx, frame.maxx, other_.get());
+  if (!code && has_open_poles) take_from_poles();
+  return code;
+}
+
+// Where neither has sides, one of more latitudes reaches farther to both sides, too. Others end
+// together.
+int32_t Frame::take_around() {
+  const GX_SYSTEM_ENVELOPE& frame = shape_->envelope;
+  if (int32_t code = lead(end_, end_, other_.get())) return code;
+  if (!is_around(*other_)) return 0;
+  const bool is_within = is_between(other_->envelope, frame),
+             holds = is_between(frame, other_->envelope);
+  if (is_within && !holds) return 0;
+  if (int32_t code = lead(frame.minx, frame.maxx, other_.get())) return code;
+  if (!is_within) return 0;
+  GX_ENVELOPE window{}, all{};
+  if (int32_t code = TqShapeGetExtent(shape_.get(), 0, &window)) return code;
+  if (int32_t code = TqShapeGetExtent(other_.get(), 0, &all)) return code;
+  window.miny = all.miny;
+  window.maxy = all.maxy;
+  return TqShapeClip(other_.get(), &window, other_.get());
+}
+
+// Puts what lies at a pole just within the window. A shape that holds the window needs to stay, and
+// so does what somebody keeps beyond the poles.
+void Frame::take_from_poles() {
+  const GX_SYSTEM_ENVELOPE window = shape_->envelope, box = other_->envelope;
+  const int64_t near = length_ / 1'000'000'000 + 1;
+  const bool holds = base_type(*other_) == GX_AREA && is_between(window, box) &&
+                     box.minx <= window.minx && box.maxx >= window.maxx,
+             is_south = window.miny <= south_ + near && box.miny >= south_ - near,
+             is_north = window.maxy >= north_ - near && box.maxy <= north_ + near;
+  if (turn_.pole == 0 || holds) return;
+  for (int32_t i = 0; i < other_->num_points; ++i) {
+    GX_SYSTEM_POINT& point = other_->points[i];
+    if (is_separator(point)) continue;
+    if (is_south) point.y = std::max(point.y, window.miny + 1);
+    if (is_north) point.y = std::min(point.y, window.maxy - 1);
+  }
+  TqsNvelop(other_.get());
+}
+
+}  // namespace kob::shape
