@@ -225,25 +225,25 @@ class Turns {
     return "kob_store.kob_turned(" + compared(shape) + ", " + digits_of(std::abs(turn_.length)) +
            ", " + digits_of(turn_.middle) + ")";
   }
-  // A condition for rows: the index finds them at these places, and few have to be compared in a
+  // Does a row that the index finds at one of these places lie so? Few have to be compared in a
   // frame. The relation may be that of the row to the shape, or the other way round.
-  std::string meet(const std::string& places, bool is_of_row) const {
+  std::string compare(const std::string& places, bool is_of_row) const {
     const std::string row = compared(searched_.shape),
                       turn = ", " + digits_of(std::abs(turn_.length));
     const auto holds = [&](const std::string& shape, const std::string& place) {
       return relation_ + ("(" + (is_of_row ? shape : place) + ", " + (is_of_row ? place : shape)) +
              ")";
     };
-    std::string near, cases;
-    for (const char* i : {"1", "2", "3"}) {
-      const std::string place = places + "[" + i + "]";
-      add_to(near, searched_.shape + " OPERATOR(kob_gis.&&) " + place, " OR ");
+    std::string cases;
+    for (const char* i : {"1", "2", "3"})
       cases += "WHEN kob_store.kob_is_beside(" + row + ", " + places + ", " + i + turn + ") THEN " +
-               holds(row, place) + " ";
-    }
-    return "(" + near + ") AND CASE " + cases + "ELSE (SELECT " + holds("framed[1]", "framed[2]") +
+               holds(row, places + "[" + i + "]") + " ";
+    return "CASE " + cases + "ELSE (SELECT " + holds("framed[1]", "framed[2]") +
            " FROM (SELECT kob_store.kob_in_frame(" + row + ", " + places + "[1]" + turn +
            ") AS framed OFFSET 0) kob_both) END";
+  }
+  std::string lies_at(const std::string& place) const {
+    return searched_.shape + " OPERATOR(kob_gis.&&) " + place;
   }
 
  private:
@@ -285,25 +285,25 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
   if (status) return s.answer(status);
   const bool holds = static_cast<int16_t>(info->tgt_predicate) != 0;
   const std::string place = place_of_rows(s, target.name, target.table);
-  const auto found = [&](const std::string& from, const std::string& condition) {
-    return "SELECT " + place + " FROM " + from + " JOIN " + target.table + " ON " + condition;
-  };
-  const std::string at_target = relation + ("(" + target.shape + ", ");
-  std::string shapes, all = found("kob_near", at_target + "kob_near.shape)");
+  std::string shapes, all = "kob_near",
+                      relates = relation + ("(" + target.shape + ", kob_near.shape)");
   if (const Turns turns(target, relation); turns.are_there()) {
     shapes = ", kob_places AS MATERIALIZED (SELECT CASE WHEN " + turns.matter("shape") + " THEN " +
              turns.of("shape") + " ELSE ARRAY[shape] END AS shapes FROM kob_near)";
-    // By these conditions PostgreSQL expects few that lie there, and plans for the others.
-    const std::string count = " WHERE \"pg_catalog\".cardinality(kob_places.shapes) ";
-    all = found("kob_places", at_target + "kob_places.shapes[1])") + count + "<> 3 UNION ALL " +
-          found("kob_places", turns.meet("kob_places.shapes", true)) + count + "= 3";
+    // By the second condition PostgreSQL expects few more, and plans for the others.
+    all =
+        "(SELECT shapes[1] AS shape, shapes FROM kob_places UNION ALL SELECT "
+        "\"pg_catalog\".unnest(shapes[2:3]), shapes FROM kob_places WHERE "
+        "\"pg_catalog\".cardinality(shapes) = 3) kob_near";
+    relates = turns.lies_at("kob_near.shape") + " AND " + turns.compare("kob_near.shapes", true);
   }
   answer_statement(s, "WITH kob_near AS MATERIALIZED (SELECT " + near + " AS shape FROM " +
                           source.table + " WHERE " + source.shape + " IS NOT NULL" +
                           also(info->src_where) + ")" + shapes + " SELECT " +
                           columns_sql(s, target, info->num_columns, info->column_list) + " FROM " +
                           target.table + " WHERE " + target.shape + " IS NOT NULL AND " + place +
-                          (holds ? " IN" : " NOT IN") + " (" + all + ")" + also(info->tgt_where));
+                          (holds ? " IN" : " NOT IN") + " (SELECT " + place + " FROM " + all +
+                          " JOIN " + target.table + " ON " + relates + ")" + also(info->tgt_where));
 }
 
 // Every row of the target once, with statistics of the rows that join it.
@@ -339,8 +339,11 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
     if (turns.are_there())
       value = "CASE WHEN " + turns.matter("kob_near.kob_shape") + " THEN (SELECT " + statistic +
               " FROM (SELECT " + turns.of("kob_near.kob_shape") +
-              " AS kob_shapes OFFSET 0) kob_turned, " + joined.table + " WHERE " +
-              turns.meet("kob_turned.kob_shapes", false) + also(info->join_where) + ") ELSE " +
+              " AS kob_shapes OFFSET 0) kob_turned, " + joined.table + " WHERE (" +
+              turns.lies_at("kob_turned.kob_shapes[1]") + " OR " +
+              turns.lies_at("kob_turned.kob_shapes[2]") + " OR " +
+              turns.lies_at("kob_turned.kob_shapes[3]") + ") AND " +
+              turns.compare("kob_turned.kob_shapes", false) + also(info->join_where) + ") ELSE " +
               value + " END";
     add_to(columns, value + " AS " + quoted(view(wanted.result_name)));
   }

@@ -119,8 +119,12 @@ END $kob$;
 // PostgreSQL puts the bodies in place of the calls, as long as they are so plain. Then it works out
 // all that only the window tells, and finds the rows by the index.
 //
-// kob_turned() is called as it is. PL/pgSQL begins faster than SQL, and finds PostGIS by the path
-// that the function was made with.
+// There two shapes are compared in one frame: a piece of the plane that is a turn wide. Most lie so
+// to each other at one of their places already (kob_is_beside). The others are those that go around
+// the earth, or seem to, since they are kept in two parts.
+//
+// What is in PL/pgSQL is called as it is. That begins faster than SQL, and finds PostGIS by the
+// path that the function was made with.
 //
 // Where others may create functions beside those of PostGIS, one of theirs may fit better: so each
 // argument has the very type that PostGIS and PostgreSQL have theirs for. kob_height() is made anew
@@ -230,8 +234,8 @@ CREATE OR REPLACE FUNCTION kob_store.kob_in_plan(shape geometry) RETURNS geometr
   LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
   CASE WHEN ST_Dimension(shape) = 1 AND ST_Length2D(shape) = '0' THEN ST_Points(shape)
     ELSE shape END;
-CREATE OR REPLACE FUNCTION kob_store.kob_relates(shape geometry, other geometry, pattern text) RETURNS boolean
-  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+CREATE OR REPLACE FUNCTION kob_store.kob_relates(shape geometry, other geometry, pattern text)
+  RETURNS boolean LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
   CASE WHEN pattern IS NULL THEN kob_store.kob_boxes_meet(shape, other)
     WHEN pattern ~* '^[F*]{2}.[F*]{2}' THEN
       ST_Relate(kob_store.kob_in_plan(shape), other, pattern)
@@ -275,8 +279,8 @@ CREATE OR REPLACE FUNCTION kob_store.kob_relates_around(shape geometry, other ge
       pattern, turn)
     ELSE kob_store.kob_relates(shape, other, pattern) END;
 -- A line that doesn't come back to where it began has been around a pole, which it gets then.
-CREATE OR REPLACE FUNCTION kob_store.kob_unrolled_line(line geometry, turn double precision) RETURNS geometry
-  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+CREATE OR REPLACE FUNCTION kob_store.kob_unrolled_line(line geometry, turn double precision)
+  RETURNS geometry LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   (SELECT CASE WHEN ST_IsClosed(line) AND abs(ST_X(ST_EndPoint(g)) - ST_X(ST_StartPoint(g))) >
       turn / '2' THEN ST_MakeLine(ARRAY[g,
         ST_SetSRID(ST_Point(ST_X(ST_EndPoint(g)), pole), ST_SRID(line)),
@@ -289,8 +293,8 @@ CREATE OR REPLACE FUNCTION kob_store.kob_unrolled_line(line geometry, turn doubl
           round((ST_X(geom) - pg_catalog.lag(ST_X(geom), 1, ST_X(geom)) OVER (ORDER BY path[1])) /
             turn) AS turns
         FROM ST_DumpPoints(line)) given) places) unrolled);
-CREATE OR REPLACE FUNCTION kob_store.kob_unrolled(shape geometry, turn double precision) RETURNS geometry
-  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+CREATE OR REPLACE FUNCTION kob_store.kob_unrolled(shape geometry, turn double precision)
+  RETURNS geometry LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   CASE WHEN ST_XMax(shape::box3d) - ST_XMin(shape::box3d) > turn / '2' AND ST_Dimension(shape) > 0
     THEN (SELECT ST_Union(CASE ST_Dimension(geom) WHEN 0 THEN geom
         WHEN 1 THEN kob_store.kob_unrolled_line(geom, turn) ELSE
