@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+#include "kob/analysis_info.h"
 #include "tests/support/places.h"
 
 namespace {
@@ -84,7 +85,10 @@ class ShapesInSql : public kob::test::Places {
   std::string ids(const std::string& condition, const char* shape) {
     std::string text(shape), found;
     uint16_t present = GX_VALUE_PRESENT;
-    EXPECT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, 99, text.data(), &present), 0);
+    EXPECT_EQ(
+        GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE,
+                                   static_cast<int32_t>(text.size()) + 1, text.data(), &present),
+        0);
     const std::string sql = "SELECT id FROM places WHERE " + condition + " ORDER BY id";
     EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS);
     EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
@@ -109,6 +113,108 @@ TEST_F(ShapesInSql, FiltersTakeAShapeAsText) {
             GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_connection_get_spatial_filter_sql(handle_, "other", 1, 0, nullptr, sql),
             GXE_LAYER_NOT_FOUND);
+}
+
+// Places at both ends of the degrees, lines and areas across them: in one piece, and cut as others
+// keep them. They are compared as the earth has them.
+class AcrossTheEnd : public ShapesInSql {
+ protected:
+  void SetUp() override {
+    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "SQLite compares the parts as they lie";
+    ASSERT_NO_FATAL_FAILURE(Places::SetUp());
+    int32_t id = 0;
+    for (const char* shape :
+         {"POINT (180 5)", "POINT (-180 5)", "POINT (185 0)", "POINT (178 5)",
+          "MULTILINESTRING ((175 5, 180 5), (-180 5, -175 5))", "LINESTRING (175 5, 185 5)", kCut,
+          "POLYGON ((170 0, 185 0, 185 10, 170 10, 170 0))",
+          "POLYGON ((180 2, 183 2, 183 4, 180 4, 180 2))"})
+      insert(++id, shape);
+  }
+  // What the server answers with, of which the first column is a number.
+  std::string numbers(int32_t status, WChar* sql) {
+    EXPECT_EQ(status, GXE_SUCCESS);
+    const std::u16string query = u"SELECT CAST(id AS integer) FROM (" +
+                                 std::u16string(sql ? sql : u"") + u") found ORDER BY name";
+    GX_spatial_analysis_free_sql(&sql);
+    EXPECT_EQ(GX_stream_prepare_sqlW(stream_, query.c_str()), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    std::string all;
+    for (int32_t number = 0; GX_stream_fetch(stream_) == GXE_SUCCESS; all += std::to_string(number))
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &number), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return all;
+  }
+  static constexpr char kCut[] =
+      "MULTIPOLYGON (((170 0, 180 0, 180 10, 170 10, 170 0)), ((-180 0, -175 0, -175 10, -180 10, "
+      "-180 0)))";
+};
+
+TEST_F(AcrossTheEnd, ConditionsFindWhatWasCutThere) {
+  constexpr char kStrait[] = "POLYGON ((160 -20, 200 -20, 200 20, 160 20, 160 -20))",
+                 kEarth[] = "POLYGON ((-180 -90, 180 -90, 180 90, -180 90, -180 -90))",
+                 kMore[] = "POLYGON ((-10 -60, 355 -60, 355 85, -10 85, -10 -60))";
+  const struct {
+    const char *window, *pattern, *ids;
+  } cases[] = {{kStrait, "T*F**F***", "123456789"},
+               {kStrait, "FF*FF****", ""},
+               {kEarth, "T*F**F***", "123456789"},
+               {kEarth, "FF*FF****", ""},
+               {kEarth, "FT*******", ""},
+               {kEarth, "T*T***T**", ""},
+               {kEarth, "F***T****", ""},
+               {kMore, "T*F**F***", "123456789"},
+               {kMore, "T*T***T**", ""},
+               {kCut, "T*F**F***", "12456789"},
+               {kCut, "FF*FF****", ""},
+               {kCut, "F0*******", "3"},
+               {"POINT (180 5)", "T********", "125678"}};
+  for (const auto& c : cases) {
+    char sql[1062] = "";
+    ASSERT_EQ(GX_connection_get_spatial_filter_sql(handle_, "places.shape", 1, 8, c.pattern, sql),
+              GXE_SUCCESS);
+    EXPECT_EQ(ids(sql, c.window), c.ids) << c.window << " " << c.pattern;
+  }
+}
+
+TEST_F(AcrossTheEnd, AnalysesAndJoinsFindWhatWasCutThere) {
+  ASSERT_EQ(run("UPDATE places SET name = id"), GXE_SUCCESS);
+  const struct {
+    int32_t relation;
+    const char *to_cut, *joined;
+  } cases[] = {{2, "123456789", "663577993"}, {3, "3", "002000110"},        {4, "", "000000000"},
+               {5, "", "000000000"},          {6, "12456789", "661544223"}, {7, "78", "221155881"}};
+  const WChar* columns[] = {u"id", u"name"};
+  for (const auto& c : cases) {
+    GX_DBANALYSISINFO* analysis = nullptr;
+    ASSERT_EQ(GX_dbanalysisinfo_create(&analysis), GXE_SUCCESS);
+    GX_dbanalysisinfo_set_src_table_name(analysis, u"places");
+    GX_dbanalysisinfo_set_src_column_name(analysis, u"shape");
+    GX_dbanalysisinfo_set_src_where_clause(analysis, u"id = 7");
+    GX_dbanalysisinfo_set_src_spatial_operation(analysis, 8);
+    GX_dbanalysisinfo_set_tgt_table_name(analysis, u"places");
+    GX_dbanalysisinfo_set_tgt_column_name(analysis, u"shape");
+    GX_dbanalysisinfo_set_tgt_spatial_operation(analysis, c.relation, 1);
+    GX_dbanalysisinfo_set_column_list(analysis, 2, columns);
+    WChar* sql = nullptr;
+    int32_t status = GX_connection_get_spatial_analysis_sql(handle_, analysis, &sql);
+    EXPECT_EQ(numbers(status, sql), c.to_cut) << c.relation;
+    GX_dbanalysisinfo_free(analysis);
+
+    GX_DBSPATIALJOININFO* join = nullptr;
+    ASSERT_EQ(GX_dbspatialjoininfo_create(&join), GXE_SUCCESS);
+    GX_dbspatialjoininfo_set_join_table_name(join, u"places");
+    GX_dbspatialjoininfo_set_join_column_name(join, u"shape");
+    GX_dbspatialjoininfo_set_join_spatial_operation(join, c.relation);
+    GX_dbspatialjoininfo_set_tgt_table_name(join, u"places");
+    GX_dbspatialjoininfo_set_tgt_column_name(join, u"shape");
+    GX_dbspatialjoininfo_set_tgt_geom_id_column_name(join, u"id");
+    GX_dbspatialjoininfo_set_tgt_column_list(join, 1, columns + 1);
+    GX_STAT_DESC count{u"id", GX_COUNT_STATS, u"id"}, *statistics = &count;
+    GX_dbspatialjoininfo_set_aggregated_join_cols(join, 1, &statistics);
+    status = GX_connection_get_spatial_join_sql(handle_, join, &sql);
+    EXPECT_EQ(numbers(status, sql), c.joined) << c.relation;
+    GX_dbspatialjoininfo_free(join);
+  }
 }
 
 // Shapes of one part and of several are not the same, and a name without a table holds for all.

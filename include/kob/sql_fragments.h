@@ -16,10 +16,11 @@
  *   GX_stream_set_dynamic_bind(stream, 1, GX_STRING_TYPE, sizeof window, window, &value_present);
  *
  * It finds what a filter of a stream does: in degrees, and on maps that go around the earth, the
- * shape may lie beyond the end, and from 170 to 190 it finds what is at -175. So do analyses and
- * joins. But here what lies exactly at a pole is on the border of a window up to there. In
- * PostgreSQL a condition that was made before its layer got the first shapes that go on farther
- * than 20 degrees behind the end may miss these at their other place.
+ * shape may lie beyond the end, and from 170 to 190 it finds what is at -175. A shape that is kept
+ * in parts on both sides of the 180th meridian is taken for one. The same holds for
+ * analyses and joins. But here what lies exactly at a pole is on the border of a window up to
+ * there. In PostgreSQL a condition that was made before its layer got the first shapes that go on
+ * farther than 20 degrees behind the end may miss these at their other place.
  *
  * In PostgreSQL the index of the layer finds the rows, unless the relation may hold for shapes that
  * are far apart; SQLite looks at each row that other conditions leave. Spatial filters of a stream

@@ -198,7 +198,7 @@ int32_t take_whole(Session& s, const Side& from, const Side& to, std::string* sh
 // turn further. Hardly any do.
 class Turns {
  public:
-  explicit Turns(const Side& searched) : searched_(searched) {
+  Turns(const Side& searched, const char* relation) : searched_(searched), relation_(relation) {
     if (searched.layer->find_turn(&turn_)) turn_.length = 0;
   }
   bool are_there() const { return turn_.length != 0; }
@@ -222,12 +222,38 @@ class Turns {
   }
   // It at all places, as an array of one or three.
   std::string of(const std::string& shape) const {
-    return "kob_store.kob_turned(" + shape + ", " + digits_of(std::abs(turn_.length)) + ", " +
-           digits_of(turn_.middle) + ")";
+    return "kob_store.kob_turned(" + compared(shape) + ", " + digits_of(std::abs(turn_.length)) +
+           ", " + digits_of(turn_.middle) + ")";
+  }
+  // Does a row that the index finds at one of these places lie so? Few have to be compared in a
+  // frame. The relation may be that of the row to the shape, or the other way round.
+  std::string compare(const std::string& places, bool is_of_row) const {
+    const std::string row = compared(searched_.shape),
+                      turn = ", " + digits_of(std::abs(turn_.length));
+    const auto holds = [&](const std::string& shape, const std::string& place) {
+      return relation_ + ("(" + (is_of_row ? shape : place) + ", " + (is_of_row ? place : shape)) +
+             ")";
+    };
+    std::string cases;
+    for (const char* i : {"1", "2", "3"})
+      cases += "WHEN kob_store.kob_is_beside(" + row + ", " + places + ", " + i + turn + ") THEN " +
+               holds(row, places + "[" + i + "]") + " ";
+    return "CASE " + cases + "ELSE (SELECT " + holds("framed[1]", "framed[2]") +
+           " FROM (SELECT kob_store.kob_in_frame(" + row + ", " + places + "[1]" + turn +
+           ") AS framed OFFSET 0) kob_both) END";
+  }
+  std::string lies_at(const std::string& place) const {
+    return searched_.shape + " OPERATOR(kob_gis.&&) " + place;
   }
 
  private:
+  // The envelope of what was cut at the end goes all around.
+  std::string compared(const std::string& shape) const {
+    return relation_ == kRelations[0] ? "kob_gis.ST_Envelope(" + shape + ")" : shape;
+  }
+
   const Side& searched_;
+  const char* const relation_;
   shape::Turn turn_;
 };
 
@@ -259,15 +285,17 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
   if (status) return s.answer(status);
   const bool holds = static_cast<int16_t>(info->tgt_predicate) != 0;
   const std::string place = place_of_rows(s, target.name, target.table);
-  std::string shapes, all = "kob_near";
-  if (const Turns turns(target); turns.are_there()) {
+  std::string shapes, all = "kob_near",
+                      relates = relation + ("(" + target.shape + ", kob_near.shape)");
+  if (const Turns turns(target, relation); turns.are_there()) {
     shapes = ", kob_places AS MATERIALIZED (SELECT CASE WHEN " + turns.matter("shape") + " THEN " +
              turns.of("shape") + " ELSE ARRAY[shape] END AS shapes FROM kob_near)";
     // By the second condition PostgreSQL expects few more, and plans for the others.
     all =
-        "(SELECT shapes[1] AS shape FROM kob_places UNION ALL SELECT "
-        "\"pg_catalog\".unnest(shapes[2:3]) FROM kob_places WHERE "
+        "(SELECT shapes[1] AS shape, shapes FROM kob_places UNION ALL SELECT "
+        "\"pg_catalog\".unnest(shapes[2:3]), shapes FROM kob_places WHERE "
         "\"pg_catalog\".cardinality(shapes) = 3) kob_near";
+    relates = turns.lies_at("kob_near.shape") + " AND " + turns.compare("kob_near.shapes", true);
   }
   answer_statement(s, "WITH kob_near AS MATERIALIZED (SELECT " + near + " AS shape FROM " +
                           source.table + " WHERE " + source.shape + " IS NOT NULL" +
@@ -275,8 +303,7 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
                           columns_sql(s, target, info->num_columns, info->column_list) + " FROM " +
                           target.table + " WHERE " + target.shape + " IS NOT NULL AND " + place +
                           (holds ? " IN" : " NOT IN") + " (SELECT " + place + " FROM " + all +
-                          " JOIN " + target.table + " ON " + relation + "(" + target.shape +
-                          ", kob_near.shape))" + also(info->tgt_where));
+                          " JOIN " + target.table + " ON " + relates + ")" + also(info->tgt_where));
 }
 
 // Every row of the target once, with statistics of the rows that join it.
@@ -295,7 +322,7 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
   const auto meets = [&](const std::string& shape) {
     return relation + ("(" + shape + ", " + joined.shape + ")");
   };
-  const Turns turns(joined);
+  const Turns turns(joined, relation);
   std::string columns = columns_sql(s, target, info->num_tgt_columns, info->tgt_column_list),
               statistics;
   for (int16_t i = 0; i < info->num_join_columns; ++i) {
@@ -312,9 +339,11 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
     if (turns.are_there())
       value = "CASE WHEN " + turns.matter("kob_near.kob_shape") + " THEN (SELECT " + statistic +
               " FROM (SELECT " + turns.of("kob_near.kob_shape") +
-              " AS kob_shape OFFSET 0) kob_turned, " + joined.table + " WHERE (" +
-              meets("kob_turned.kob_shape[1]") + " OR " + meets("kob_turned.kob_shape[2]") +
-              " OR " + meets("kob_turned.kob_shape[3]") + ")" + also(info->join_where) + ") ELSE " +
+              " AS kob_shapes OFFSET 0) kob_turned, " + joined.table + " WHERE (" +
+              turns.lies_at("kob_turned.kob_shapes[1]") + " OR " +
+              turns.lies_at("kob_turned.kob_shapes[2]") + " OR " +
+              turns.lies_at("kob_turned.kob_shapes[3]") + ") AND " +
+              turns.compare("kob_turned.kob_shapes", false) + also(info->join_where) + ") ELSE " +
               value + " END";
     add_to(columns, value + " AS " + quoted(view(wanted.result_name)));
   }

@@ -119,8 +119,12 @@ END $kob$;
 // PostgreSQL puts the bodies in place of the calls, as long as they are so plain. Then it works out
 // all that only the window tells, and finds the rows by the index.
 //
-// kob_turned() is called as it is. PL/pgSQL begins faster than SQL, and finds PostGIS by the path
-// that the function was made with.
+// There two shapes are compared in one frame: a piece of the plane that is a turn wide. Most lie so
+// to each other at one of their places already (kob_is_beside). The others are those that go around
+// the earth, or seem to, since they are kept in two parts.
+//
+// What is in PL/pgSQL is called as it is. That begins faster than SQL, and finds PostGIS by the
+// path that the function was made with.
 //
 // Where others may create functions beside those of PostGIS, one of theirs may fit better: so each
 // argument has the very type that PostGIS and PostgreSQL have theirs for. kob_height() is made anew
@@ -131,64 +135,152 @@ PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I, 
   true)
   FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON n.oid = extnamespace
   WHERE extname = 'postgis';
-IF FOUND AND to_regproc('kob_store.kob_turned') IS NULL THEN
+IF FOUND AND to_regproc('kob_store.kob_in_frame') IS NULL THEN
 CREATE OR REPLACE FUNCTION kob_store.kob_height(shape geometry, is_least boolean)
   RETURNS double precision LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   CASE WHEN ST_Zmflag(shape) >= 2 THEN
     CASE WHEN is_least THEN ST_ZMin(shape::box3d) ELSE ST_ZMax(shape::box3d) END END;
-CREATE FUNCTION kob_store.kob_turned(shape geometry, turn double precision,
+CREATE FUNCTION kob_store.kob_width(shape geometry) RETURNS double precision
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  coalesce(ST_XMax(shape::box3d) - ST_XMin(shape::box3d), 0::float8);
+CREATE FUNCTION kob_store.kob_middle(shape geometry) RETURNS double precision
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  coalesce((ST_XMin(shape::box3d) + ST_XMax(shape::box3d)) / '2', 0::float8);
+-- As is_on_earth() has it: metres in a layer of degrees lie at one place. Those along the equator
+-- tell by their length.
+CREATE FUNCTION kob_store.kob_is_on_earth(shape geometry, turn double precision) RETURNS boolean
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  greatest(-ST_YMin(shape::box3d), ST_YMax(shape::box3d), kob_store.kob_width(shape) / '10') <=
+    turn * '0.51';
+CREATE FUNCTION kob_store.kob_goes_around(shape geometry, turn double precision) RETURNS boolean
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  kob_store.kob_width(shape) > turn * '0.999999' AND kob_store.kob_is_on_earth(shape, turn);
+CREATE FUNCTION kob_store.kob_moved(shape geometry, way double precision) RETURNS geometry
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN  -- as moved_sql() has it
+  ST_Affine(shape, 1::float8, 0::float8, 0::float8, 0::float8, 1::float8, 0::float8, 0::float8,
+    0::float8, 1::float8, way, 0::float8, 0::float8);
+-- What lies within the reach of a frame is moved there as it is. Of all else the frame has what lies
+-- half a turn around its middle, as one: that may have been cut where the plane ends.
+CREATE FUNCTION kob_store.kob_framed(shape geometry, turn double precision,
+  middle double precision, reach double precision) RETURNS geometry LANGUAGE plpgsql
+  IMMUTABLE STRICT PARALLEL SAFE SET search_path FROM CURRENT AS $$
+DECLARE
+  half CONSTANT float8 := kob_store.kob_width(shape) / '2';
+  far CONSTANT float8 := kob_store.kob_middle(shape) - middle;
+  turns CONSTANT float8 := round(far / turn);
+  -- Both ends of the plane are one place, however they were rounded.
+  hair CONSTANT float8 := turn * '1e-9';
+  way CONSTANT float8 := CASE WHEN abs(half * '2' - turn) < hair THEN half * '2' ELSE turn END;
+  kind CONSTANT integer := ST_Dimension(shape) + 1;  -- as ST_CollectionExtract() has it
+BEGIN
+  IF abs(far - turns * turn) + half > reach - hair THEN
+    RETURN (SELECT ST_Union(kob_store.kob_moved(ST_CollectionExtract(ST_Intersection(valid,
+          ST_MakeEnvelope(middle + (i - '0.5') * turn, -turn, middle + (i + '0.5') * turn, turn,
+            ST_SRID(shape)), (-1)::float8), kind), -i * way))
+      FROM (SELECT ST_CollectionExtract(ST_MakeValid(shape), kind) AS valid OFFSET 0) given,
+        (SELECT i::float8 FROM generate_series(round((far - half) / turn)::integer,
+          round((far + half) / turn)::integer) i) turns);
+  END IF;
+  RETURN CASE WHEN turns <> '0' THEN kob_store.kob_moved(shape, -turns * turn) ELSE shape END;
+END $$;
+-- What seems to go around may only have been cut where the plane ends.
+CREATE FUNCTION kob_store.kob_whole(shape geometry, turn double precision) RETURNS geometry
+  LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE SET search_path FROM CURRENT AS $$
+DECLARE
+  g geometry;
+BEGIN
+  IF NOT kob_store.kob_goes_around(shape, turn) THEN RETURN shape; END IF;
+  g := kob_store.kob_framed(shape, turn, kob_store.kob_middle(shape) + turn / '2', turn / '2');
+  RETURN CASE WHEN kob_store.kob_goes_around(g, turn) THEN shape ELSE g END;
+END $$;
+-- A shape and a whole one as they lie to each other, in a frame around one that has sides. Numbers
+-- have fewer digits further out, where the same places are only the same when the other comes there.
+CREATE FUNCTION kob_store.kob_in_frame(shape geometry, other geometry, turn double precision)
+  RETURNS geometry[] LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE
+  SET search_path FROM CURRENT AS $$
+DECLARE
+  goes_around CONSTANT boolean := kob_store.kob_goes_around(other, turn);
+  g CONSTANT geometry := CASE WHEN goes_around THEN kob_store.kob_whole(shape, turn) ELSE shape END;
+  is_around_it CONSTANT boolean := NOT kob_store.kob_goes_around(g, turn) AND
+    (goes_around OR abs(kob_store.kob_middle(g)) > abs(kob_store.kob_middle(other)));
+  middle CONSTANT float8 := kob_store.kob_middle(CASE WHEN is_around_it THEN g ELSE other END);
+  reach CONSTANT float8 := turn -
+    least(turn, kob_store.kob_width(CASE WHEN is_around_it THEN g ELSE other END)) / '2';
+BEGIN
+  RETURN CASE WHEN kob_store.kob_is_on_earth(shape, turn) AND kob_store.kob_is_on_earth(other, turn)
+    THEN ARRAY[kob_store.kob_framed(g, turn, middle, reach),
+      kob_store.kob_framed(other, turn, middle, reach)]
+    ELSE ARRAY[shape, other] END;
+END $$;
+-- All places of a shape around that of the layer. It comes first as it is given, with all digits.
+CREATE OR REPLACE FUNCTION kob_store.kob_turned(shape geometry, turn double precision,
   middle double precision) RETURNS geometry[] LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE
   SET search_path FROM CURRENT AS $$
 DECLARE
-  sides CONSTANT box3d := shape::box3d;
-  width CONSTANT float8 := ST_XMax(sides) - ST_XMin(sides);
-  has_sides CONSTANT boolean := width < turn * '0.999999';
-  o CONSTANT float8 := 0;
-  l CONSTANT float8 := 1;
+  whole CONSTANT geometry := kob_store.kob_whole(shape, turn);
+  turns CONSTANT float8 := round((kob_store.kob_middle(whole) - middle) / turn);
+  side CONSTANT float8 := sign(turns);
+  g CONSTANT geometry := kob_store.kob_moved(whole, turn * (side - turns));
   -- A hair less leaves no gap where numbers were rounded.
-  way CONSTANT float8 := CASE WHEN has_sides THEN turn
-    ELSE least(turn, width) * '0.999999999999' END;
-  turns CONSTANT float8 := round(((ST_XMin(sides) + ST_XMax(sides)) / '2' - middle) / turn);
-  -- As moved_sql() has it.
-  g CONSTANT geometry := ST_Affine(shape, l, o, o, o, l, o, o, o, l, -turn * turns, o, o);
-  places CONSTANT geometry[] := ARRAY[g, ST_Affine(g, l, o, o, o, l, o, o, o, l, way, o, o),
-    ST_Affine(g, l, o, o, o, l, o, o, o, l, -way, o, o)];
+  way CONSTANT float8 := CASE WHEN kob_store.kob_goes_around(g, turn)
+    THEN least(turn, kob_store.kob_width(g)) * '0.999999999999' ELSE turn END;
 BEGIN
-  -- As is_on_earth() has it: metres in a layer of degrees lie at one place. What is cut at the end has
-  -- no sides, either, and may lie within another shape as it is.
-  RETURN CASE WHEN greatest(-ST_YMin(sides), ST_YMax(sides)) > turn * '0.51' THEN ARRAY[shape]
-    WHEN has_sides THEN places ELSE ARRAY[ST_Union(places), g] END;
+  RETURN CASE WHEN NOT kob_store.kob_is_on_earth(shape, turn) THEN ARRAY[shape]
+    WHEN side = '0' THEN ARRAY[g, kob_store.kob_moved(g, way), kob_store.kob_moved(g, -way)]
+    ELSE ARRAY[g, kob_store.kob_moved(g, -side * way), kob_store.kob_moved(g, -side * '2' * way)] END;
 END $$;
 -- A line that goes straight down is a point there, for which ST_Relate would take nothing at all.
-CREATE FUNCTION kob_store.kob_in_plan(shape geometry) RETURNS geometry
+CREATE OR REPLACE FUNCTION kob_store.kob_in_plan(shape geometry) RETURNS geometry
   LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
   CASE WHEN ST_Dimension(shape) = 1 AND ST_Length2D(shape) = '0' THEN ST_Points(shape)
     ELSE shape END;
-CREATE FUNCTION kob_store.kob_relates(shape geometry, other geometry, pattern text) RETURNS boolean
-  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+CREATE OR REPLACE FUNCTION kob_store.kob_relates(shape geometry, other geometry, pattern text)
+  RETURNS boolean LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
   CASE WHEN pattern IS NULL THEN kob_store.kob_boxes_meet(shape, other)
     WHEN pattern ~* '^[F*]{2}.[F*]{2}' THEN
       ST_Relate(kob_store.kob_in_plan(shape), other, pattern)
     ELSE shape && other AND ST_Relate(kob_store.kob_in_plan(shape), other, pattern) END;
--- What holds for shapes that are far apart holds for others only if it does at each place.
-CREATE FUNCTION kob_store.kob_relates_to_any(shape geometry, others geometry[], pattern text)
-  RETURNS boolean LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
-  CASE WHEN pattern ~* '^[F*]{2}.[F*]{2}' THEN kob_store.kob_relates(shape, others[1], pattern)
-      AND (others[2] IS NULL OR kob_store.kob_relates(shape, others[2], pattern))
-      AND (others[3] IS NULL OR kob_store.kob_relates(shape, others[3], pattern))
-    ELSE kob_store.kob_relates(shape, others[1], pattern)
-      OR (others[2] IS NOT NULL AND kob_store.kob_relates(shape, others[2], pattern))
-      OR (others[3] IS NOT NULL AND kob_store.kob_relates(shape, others[3], pattern)) END;
-CREATE FUNCTION kob_store.kob_relates_around(shape geometry, other geometry, pattern text,
+CREATE FUNCTION kob_store.kob_relates_in_frame(shape geometry, other geometry, pattern text,
+  turn double precision) RETURNS boolean LANGUAGE plpgsql IMMUTABLE PARALLEL SAFE
+  SET search_path FROM CURRENT AS $$
+DECLARE
+  framed CONSTANT geometry[] := kob_store.kob_in_frame(
+    CASE WHEN pattern IS NULL THEN ST_Envelope(shape) ELSE shape END, other, turn);
+BEGIN
+  RETURN kob_store.kob_relates(framed[1], framed[2], pattern);
+END $$;
+-- Does a shape lie to another as it does to the one at this place? Then no frame is needed: so it is
+-- for nearly all.
+CREATE FUNCTION kob_store.kob_is_beside(shape geometry, places geometry[], i integer,
+  turn double precision) RETURNS boolean LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+  places[2] IS NULL OR
+  ST_XMin(shape::box3d) > ST_XMax(places[i]::box3d) - turn * '0.999999999' AND
+  ST_XMax(shape::box3d) < ST_XMin(places[i]::box3d) + turn * '0.999999999' AND
+  (i = 1 OR abs(kob_store.kob_middle(places[i])) >= abs(kob_store.kob_middle(places[1])) AND
+    NOT kob_store.kob_goes_around(places[1], turn));
+-- The index finds the rows at each place, unless the relation may hold for shapes that are far apart.
+CREATE FUNCTION kob_store.kob_relates_to_turned(shape geometry, places geometry[], pattern text,
+  turn double precision) RETURNS boolean LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+  (coalesce(pattern ~* '^[F*]{2}.[F*]{2}', false) OR shape && places[1] OR shape && places[2] OR
+    shape && places[3]) AND
+  CASE WHEN kob_store.kob_is_beside(shape, places, 1, turn)
+      THEN kob_store.kob_relates(shape, places[1], pattern)
+    WHEN kob_store.kob_is_beside(shape, places, 2, turn)
+      THEN kob_store.kob_relates(shape, places[2], pattern)
+    WHEN kob_store.kob_is_beside(shape, places, 3, turn)
+      THEN kob_store.kob_relates(shape, places[3], pattern)
+    ELSE kob_store.kob_relates_in_frame(shape, places[1], pattern, turn) END;
+CREATE OR REPLACE FUNCTION kob_store.kob_relates_around(shape geometry, other geometry, pattern text,
   turn double precision, low double precision, high double precision) RETURNS boolean
   LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
   CASE WHEN ST_XMin(other::box3d) <= low OR ST_XMax(other::box3d) >= high
-    THEN kob_store.kob_relates_to_any(shape, kob_store.kob_turned(other, turn, (low + high) / '2'),
-      pattern)
+    THEN kob_store.kob_relates_to_turned(shape, kob_store.kob_turned(
+      CASE WHEN pattern IS NULL THEN ST_Envelope(other) ELSE other END, turn, (low + high) / '2'),
+      pattern, turn)
     ELSE kob_store.kob_relates(shape, other, pattern) END;
 -- A line that doesn't come back to where it began has been around a pole, which it gets then.
-CREATE FUNCTION kob_store.kob_unrolled_line(line geometry, turn double precision) RETURNS geometry
-  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+CREATE OR REPLACE FUNCTION kob_store.kob_unrolled_line(line geometry, turn double precision)
+  RETURNS geometry LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   (SELECT CASE WHEN ST_IsClosed(line) AND abs(ST_X(ST_EndPoint(g)) - ST_X(ST_StartPoint(g))) >
       turn / '2' THEN ST_MakeLine(ARRAY[g,
         ST_SetSRID(ST_Point(ST_X(ST_EndPoint(g)), pole), ST_SRID(line)),
@@ -201,8 +293,8 @@ CREATE FUNCTION kob_store.kob_unrolled_line(line geometry, turn double precision
           round((ST_X(geom) - pg_catalog.lag(ST_X(geom), 1, ST_X(geom)) OVER (ORDER BY path[1])) /
             turn) AS turns
         FROM ST_DumpPoints(line)) given) places) unrolled);
-CREATE FUNCTION kob_store.kob_unrolled(shape geometry, turn double precision) RETURNS geometry
-  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+CREATE OR REPLACE FUNCTION kob_store.kob_unrolled(shape geometry, turn double precision)
+  RETURNS geometry LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   CASE WHEN ST_XMax(shape::box3d) - ST_XMin(shape::box3d) > turn / '2' AND ST_Dimension(shape) > 0
     THEN (SELECT ST_Union(CASE ST_Dimension(geom) WHEN 0 THEN geom
         WHEN 1 THEN kob_store.kob_unrolled_line(geom, turn) ELSE
@@ -294,7 +386,7 @@ std::string turn_functions_sql() {
 // A store may be older than this server's functions, or than PostGIS in its database.
 int32_t need_shape_functions(Session& s) {
   const auto are_there = [&] {
-    Statement row = s.database.prepare("SELECT to_regproc('kob_store.kob_turned') IS NOT NULL");
+    Statement row = s.database.prepare("SELECT to_regproc('kob_store.kob_in_frame') IS NOT NULL");
     return row.step() && row.number(0);
   };
   if (are_there()) return GXE_SUCCESS;

@@ -15,6 +15,8 @@
 //                                     the same where the plane goes around the earth
 //   kob_in_plan(shape)                of lines that go straight down their points
 //   kob_turned(shape, turn, middle)   all that have the same places there, as an array
+//   kob_in_frame(shape, other, turn)  both as they lie to each other on the earth: in one piece,
+//                                     also when others keep them cut where the plane ends
 //   kob_unrolled(shape, turn)         of short edges, whose degrees jump where they begin again
 //   kob_anno_text(ewkb, extras)       of a shape without an srid, see shape_extras.h
 //   kob_hash(kob_part(value) || ...)  the numbers that SQLite's server gives for whole numbers and
