@@ -4,6 +4,7 @@
 
 #include "base/geometry/local_plane.h"
 #include "base/geometry/result.h"
+#include "base/geometry/turn.h"
 
 namespace kob::shape {
 namespace {
@@ -82,20 +83,42 @@ int32_t deliver_buffer(const GX_SHAPE& source, const GEOSGeometry* area, GX_SYST
 
 // --- On the earth ---
 
-// The buffer of one part is made in a plane around its middle, in whole millimetres.
+using Places = std::vector<GX_POINT>;
+
+// How far what is straight in degrees bulges out beside the straight way between its ends.
+double bulge(const Earth& earth, const GX_POINT& a, const GX_POINT& b) {
+  const double x = std::abs(a.x - b.x) * earth.unit(), y = std::abs(a.y - b.y) * earth.unit(),
+               from = a.y * earth.unit(), to = b.y * earth.unit(),
+               least = from * to <= 0 ? 0 : std::min(std::abs(from), std::abs(to)),
+               most = std::max(std::abs(from), std::abs(to));
+  return earth.axis() * x * std::sin(most) * std::hypot(x * std::cos(least), 2 * y) / 8;
+}
+
+// A buffer is made in a plane around the middle of what it surrounds, in whole millimetres. That is
+// true where all of it lies near the middle.
 class EarthBuffer {
  public:
-  EarthBuffer(const GX_SHAPE& source, Range part, const Earth& earth)
-      : source_(source), earth_(earth), plane_(earth, middle_of(source, part)) {
-    const auto add = [&](Range line) {
+  // `fineness`: how many metres a straight edge may be beside the true one.
+  EarthBuffer(const GX_SHAPE& source, const Earth& earth, int32_t type,
+              const std::vector<Places>& lines, double fineness)
+      : source_(source),
+        earth_(earth),
+        type_(type),
+        fineness_(fineness),
+        plane_(earth, middle_of(lines)) {
+    for (const Places& line : lines) {
       points_.begin_ring();
-      for (const GX_POINT& place : places_along(source, line, earth)) {
+      for (const GX_POINT& place : line) {
         const GX_POINT point = plane_.enter(place);
+        radius_ = std::max(radius_, std::hypot(point.x, point.y));
         points_.xy.push_back({kMiddle.x + to_units(point.x), kMiddle.y + to_units(point.y)});
       }
-    };
-    base_type(source) == GX_AREA ? for_each_ring(source, part, add) : add(part);
+    }
   }
+
+  // Then distances from it are wrong by less than what the finest round corners are.
+  static constexpr double kTrue = 130e3;
+  bool is_true() const { return radius_ <= kTrue; }
 
   // Adds it to the areas, in the source's reference.
   int32_t make(double metres, int segments, Points* areas) {
@@ -122,21 +145,19 @@ class EarthBuffer {
   static constexpr GX_SYSTEM_POINT kMiddle{1'000'000'000'000, 1'000'000'000'000};
   static int64_t to_units(double metres) { return std::llrint(metres * kUnits); }
 
-  static GX_POINT middle_of(const GX_SHAPE& source, Range part) {
-    GX_SHAPE view = source;
-    view.points += part.first;
-    view.num_points = part.count;
-    view.z = view.m = nullptr;
-    TqsNvelop(&view);
-    const GX_SYSTEM_ENVELOPE& box = view.envelope;
-    return {x_axis(*source.coordref).to_plane(std::midpoint(box.minx, box.maxx)),
-            y_axis(*source.coordref).to_plane(std::midpoint(box.miny, box.maxy))};
+  static GX_POINT middle_of(const std::vector<Places>& lines) {
+    GX_POINT low{HUGE_VAL, HUGE_VAL}, high{-HUGE_VAL, -HUGE_VAL};
+    for (const Places& line : lines)
+      for (const GX_POINT& place : line) {
+        low = {std::min(low.x, place.x), std::min(low.y, place.y)};
+        high = {std::max(high.x, place.x), std::max(high.y, place.y)};
+      }
+    return {std::midpoint(low.x, high.x), std::midpoint(low.y, high.y)};
   }
 
   geos::Geometry geometry() {
-    const int32_t type = base_type(source_);
-    if (type == GX_POINT_SHAPE) return geos::make(borrow(points_, type), kMiddle);
-    if (type != GX_AREA) return make_lines(points_, kMiddle);
+    if (type_ == GX_POINT_SHAPE) return geos::make(borrow(points_, type_), kMiddle);
+    if (type_ != GX_AREA) return make_lines(points_, kMiddle);
     // An outline that goes along a pole and the 180th meridian falls on itself here.
     const geos::Geometry raw = geos::make(points_, kMiddle);
     geos::Geometry area = raw ? valid_areas(raw.get()) : nullptr;
@@ -194,11 +215,7 @@ class EarthBuffer {
     if (side != 0 && a.x == 0 && b.x == 0) return add_pole(a.y, b.y, side, areas, code);
     constexpr int kDeepest = 12;
     const GX_POINT from = place_of(a, side), to = place_of(b, side);
-    const double degree = plane_.turn() / 360;
-    if (depth == kDeepest ||
-        (std::abs(from.x - to.x) <= 8 * degree && std::abs(from.y - to.y) <= 2 * degree)) {
-      return;
-    }
+    if (depth == kDeepest || bulge(earth_, from, to) <= fineness_) return;
     const GX_POINT middle{(a.x + b.x) / 2, (a.y + b.y) / 2};
     add_between(a, middle, side, depth + 1, areas, code);
     add(place_of(middle, side), areas, code);
@@ -232,23 +249,166 @@ class EarthBuffer {
 
   const GX_SHAPE& source_;
   const Earth& earth_;
+  const int32_t type_;
+  const double fineness_;
   const LocalPlane plane_;
   Points points_;
+  double radius_ = 0;
+};
+
+// What is too large for one plane is an area with all that lies near its border, or without that.
+// And lines are surrounded piece by piece.
+class EarthBuffers {
+ public:
+  EarthBuffers(const GX_SHAPE& source, const Earth& earth, double metres, int segments)
+      : source_(source),
+        earth_(earth),
+        metres_(metres),
+        segments_(segments),
+        fineness_(std::max(std::abs(metres) * (1 - std::cos(M_PI / 4 / segments)), 0.01)),
+        turn_(std::llrint(turn_of(source.coordref->coordsys).length * source.coordref->xyunits)) {}
+
+  // In system units less the offset. Null when GEOS fails, or with a code.
+  int32_t make(GX_SYSTEM_POINT offset, geos::Geometry* result) {
+    const int32_t type = base_type(source_);
+    GX_SHAPE view = source_;
+    TqsNvelop(&view);
+    const bool meets_itself =
+        type == GX_AREA && view.envelope.maxx - view.envelope.minx >= turn_ - kHair;
+    Points areas, large;
+    int32_t code = 0;
+    for_each_part(source_, [&](Range part) {
+      std::vector<Places> lines;
+      const auto add = [&](Range line) { lines.push_back(places_of(source_.points, line)); };
+      type == GX_AREA ? for_each_ring(source_, part, add) : add(part);
+      EarthBuffer whole(source_, earth_, type, lines, fineness_);
+      if (code) return;
+      if (whole.is_true() && !meets_itself) {
+        code = whole.make(metres_, segments_, &areas);
+      } else {
+        if (large.size()) large.add_separator(false, false);
+        const auto take = [&](Range line) {
+          large.begin_ring();
+          large.xy.insert(large.xy.end(), source_.points + line.first, source_.points + line.end());
+        };
+        type == GX_AREA ? for_each_ring(source_, part, take) : take(part);
+      }
+    });
+    if (!code && large.size()) code = surround(type, large, meets_itself, offset, &areas);
+    if (code) return code;
+    const geos::Geometry raw = geos::make(areas, offset);
+    *result = raw ? valid_areas(raw.get()) : nullptr;
+    return *result ? 0 : TQ_INVALID_SHAPE;
+  }
+
+ private:
+  static constexpr int64_t kHair = 2;  // system units, by which ends may be rounded
+
+  // With others between them, so that straight edges are as true as round corners.
+  Places places_of(const GX_SYSTEM_POINT* points, Range line) const {
+    const Axis x = x_axis(*source_.coordref), y = y_axis(*source_.coordref);
+    const double degree = M_PI / 180 / earth_.unit();
+    Places places;
+    for (int32_t i = line.first; i < line.end(); ++i) {
+      const GX_POINT to{x.to_plane(points[i].x), y.to_plane(points[i].y)};
+      const GX_POINT from = places.empty() ? to : places.back();
+      const double longest = std::max(std::abs(to.x - from.x), std::abs(to.y - from.y)),
+                   steps = std::ceil(
+                       std::max(longest / degree, std::sqrt(bulge(earth_, from, to) / fineness_)));
+      for (int step = 1; step < steps; ++step)
+        places.push_back(
+            {std::lerp(from.x, to.x, step / steps), std::lerp(from.y, to.y, step / steps)});
+      places.push_back(to);
+    }
+    return places;
+  }
+
+  int32_t surround(int32_t type, Points& large, bool meets_itself, GX_SYSTEM_POINT offset,
+                   Points* areas) {
+    const bool is_area = type == GX_AREA;
+    if (!is_area && metres_ < 0) return 0;
+    Points lines = is_area ? lines_of(borrow(large, GX_AREA | GX_MULTIPART)) : large, near;
+    lines.rings.clear();
+    if (meets_itself && !leave_out_seams(offset, &lines)) return TQ_INVALID_SHAPE;
+    int32_t code = 0;
+    for_each_part(borrow(lines, GX_LINE | GX_MULTIPART), [&](Range line) {
+      const Places places = places_of(lines.xy.data(), line);
+      for (size_t first = 0, i = 1; i < places.size() && !code; ++i) {
+        const bool is_last = i + 1 == places.size();
+        if (!is_last && earth_.metres(places[first], places[i + 1]) <= EarthBuffer::kTrue) continue;
+        const Places piece(places.begin() + first, places.begin() + i + 1);
+        code = EarthBuffer(source_, earth_, GX_LINE, {piece}, fineness_)
+                   .make(std::abs(metres_), segments_, &near);
+        first = i;
+      }
+    });
+    if (code) return code;
+    if (is_area && metres_ < 0) {
+      const geos::Geometry whole = geos::make(large, offset);
+      geos::Geometry left = whole ? valid_areas(whole.get()) : nullptr;
+      // What lies near a border may do so a turn away.
+      for (const int64_t turns : {0, -1, 1}) {
+        const GX_SYSTEM_POINT moved{offset.x + turns * turn_, offset.y};
+        const geos::Geometry raw = geos::make(near, moved),
+                             border = raw ? valid_areas(raw.get()) : nullptr;
+        if (!border || !left) return TQ_INVALID_SHAPE;
+        left.reset(GEOSDifference_r(geos::context(), left.get(), border.get()));
+      }
+      if (!left) return TQ_INVALID_SHAPE;
+      near = shape::take(left.get(), 2, offset);
+    } else if (is_area) {
+      add(large, areas);
+    }
+    add(near, areas);
+    return 0;
+  }
+
+  static void add(const Points& more, Points* areas) {
+    if (more.size() && areas->size()) areas->add_separator(false, false);
+    const auto first = static_cast<int32_t>(areas->size());
+    for (const int32_t ring : more.rings) areas->rings.push_back(first + ring);
+    areas->xy.insert(areas->xy.end(), more.xy.begin(), more.xy.end());
+  }
+
+  // On the earth an area has no border where it goes on at the other end of the plane, and none
+  // along a pole.
+  bool leave_out_seams(GX_SYSTEM_POINT offset, Points* lines) const {
+    const GEOSContextHandle_t c = geos::context();
+    const auto at = [&](int64_t x, int64_t y) {
+      return geos::make(borrow(*lines, GX_LINE | GX_MULTIPART), {offset.x + x, offset.y + y});
+    };
+    geos::Geometry left = at(0, 0);
+    for (const int64_t turn : {-turn_, turn_}) {
+      const geos::Geometry other = at(turn, 0);
+      if (!left || !other) return false;
+      left.reset(GEOSDifference_r(c, left.get(), other.get()));
+    }
+    if (!left) return false;
+    const Axis y = y_axis(*source_.coordref);
+    const double pole = M_PI / 2 / earth_.unit(), far = 1e18;
+    const geos::Geometry open(GEOSClipByRect_r(
+        c, left.get(), -far, y.scaled(-pole) + kHair - static_cast<double>(offset.y), far,
+        y.scaled(pole) - kHair - static_cast<double>(offset.y)));
+    if (!open) return false;
+    *lines = shape::take(open.get(), 1, offset);
+    return true;
+  }
+
+  const GX_SHAPE& source_;
+  const Earth& earth_;
+  const double metres_;
+  const int segments_;
+  const double fineness_;
+  const int64_t turn_;
 };
 
 int32_t buffer_on_earth(const GX_SHAPE& source, const Earth& earth, double metres, int segments,
                         int32_t max_pts, GX_SHAPE* target) {
-  std::vector<EarthBuffer> parts;
-  for_each_part(source, [&](Range part) { parts.emplace_back(source, part, earth); });
+  const GX_SYSTEM_POINT offset = geos::offset_of(source);
   for (; segments > 0; segments /= 2) {
-    Points areas;
-    for (EarthBuffer& part : parts) {
-      if (int32_t code = part.make(metres, segments, &areas)) return code;
-    }
-    const GX_SYSTEM_POINT offset = geos::offset_of(source);
-    const geos::Geometry raw = geos::make(areas, offset);
-    const geos::Geometry area = raw ? valid_areas(raw.get()) : nullptr;
-    if (!area) return TQ_INVALID_SHAPE;
+    geos::Geometry area;
+    if (int32_t code = EarthBuffers(source, earth, metres, segments).make(offset, &area))
+      return code;
     if (max_pts > 0 && GEOSGetNumCoordinates_r(geos::context(), area.get()) > max_pts) continue;
     return deliver_buffer(source, area.get(), offset, target);
   }
