@@ -85,15 +85,6 @@ int32_t deliver_buffer(const GX_SHAPE& source, const GEOSGeometry* area, GX_SYST
 
 using Places = std::vector<GX_POINT>;
 
-// How far what is straight in degrees bulges out beside the straight way between its ends.
-double bulge(const Earth& earth, const GX_POINT& a, const GX_POINT& b) {
-  const double x = std::abs(a.x - b.x) * earth.unit(), y = std::abs(a.y - b.y) * earth.unit(),
-               from = a.y * earth.unit(), to = b.y * earth.unit(),
-               least = from * to <= 0 ? 0 : std::min(std::abs(from), std::abs(to)),
-               most = std::max(std::abs(from), std::abs(to));
-  return earth.axis() * x * std::sin(most) * std::hypot(x * std::cos(least), 2 * y) / 8;
-}
-
 // A buffer is made in a plane around the middle of what it surrounds, in whole millimetres. That is
 // true where all of it lies near the middle.
 class EarthBuffer {
@@ -279,7 +270,9 @@ class EarthBuffers {
     int32_t code = 0;
     for_each_part(source_, [&](Range part) {
       std::vector<Places> lines;
-      const auto add = [&](Range line) { lines.push_back(places_of(source_.points, line)); };
+      const auto add = [&](Range line) {
+        lines.push_back(places_along(source_, line, earth_, fineness_));
+      };
       type == GX_AREA ? for_each_ring(source_, part, add) : add(part);
       EarthBuffer whole(source_, earth_, type, lines, fineness_);
       if (code) return;
@@ -304,25 +297,6 @@ class EarthBuffers {
  private:
   static constexpr int64_t kHair = 2;  // system units, by which ends may be rounded
 
-  // With others between them, so that straight edges are as true as round corners.
-  Places places_of(const GX_SYSTEM_POINT* points, Range line) const {
-    const Axis x = x_axis(*source_.coordref), y = y_axis(*source_.coordref);
-    const double degree = M_PI / 180 / earth_.unit();
-    Places places;
-    for (int32_t i = line.first; i < line.end(); ++i) {
-      const GX_POINT to{x.to_plane(points[i].x), y.to_plane(points[i].y)};
-      const GX_POINT from = places.empty() ? to : places.back();
-      const double longest = std::max(std::abs(to.x - from.x), std::abs(to.y - from.y)),
-                   steps = std::ceil(
-                       std::max(longest / degree, std::sqrt(bulge(earth_, from, to) / fineness_)));
-      for (int step = 1; step < steps; ++step)
-        places.push_back(
-            {std::lerp(from.x, to.x, step / steps), std::lerp(from.y, to.y, step / steps)});
-      places.push_back(to);
-    }
-    return places;
-  }
-
   int32_t surround(int32_t type, Points& large, bool meets_itself, GX_SYSTEM_POINT offset,
                    Points* areas) {
     const bool is_area = type == GX_AREA;
@@ -331,8 +305,10 @@ class EarthBuffers {
     lines.rings.clear();
     if (meets_itself && !leave_out_seams(offset, &lines)) return TQ_INVALID_SHAPE;
     int32_t code = 0;
-    for_each_part(borrow(lines, GX_LINE | GX_MULTIPART), [&](Range line) {
-      const Places places = places_of(lines.xy.data(), line);
+    GX_SHAPE view = borrow(lines, GX_LINE | GX_MULTIPART);
+    view.coordref = source_.coordref;
+    for_each_part(view, [&](Range line) {
+      const Places places = places_along(view, line, earth_, fineness_);
       for (size_t first = 0, i = 1; i < places.size() && !code; ++i) {
         const bool is_last = i + 1 == places.size();
         if (!is_last && earth_.metres(places[first], places[i + 1]) <= EarthBuffer::kTrue) continue;
@@ -442,26 +418,38 @@ int32_t plain_buffer(const GX_SHAPE& source, double distance, int segments, int3
 
 }  // namespace
 
-void add_places_up_to(const GX_POINT& end, const Earth& earth, std::vector<GX_POINT>* places) {
+// How far what is straight in degrees bulges out beside the straight way between its ends.
+double bulge(const Earth& earth, const GX_POINT& a, const GX_POINT& b) {
+  const double x = std::abs(a.x - b.x) * earth.unit(), y = std::abs(a.y - b.y) * earth.unit(),
+               from = a.y * earth.unit(), to = b.y * earth.unit(),
+               least = from * to <= 0 ? 0 : std::min(std::abs(from), std::abs(to)),
+               most = std::max(std::abs(from), std::abs(to));
+  return earth.axis() * x * std::sin(most) * std::hypot(x * std::cos(least), 2 * y) / 8;
+}
+
+void add_places_up_to(const GX_POINT& end, const Earth& earth, std::vector<GX_POINT>* places,
+                      double fineness) {
   if (!places->empty() && earth.is_geographic()) {  // else it is straight as it stands
     const double degree = M_PI / 180 / earth.unit();
     const GX_POINT from = places->back();
-    const double longest = std::max(std::abs(end.x - from.x), std::abs(end.y - from.y));
-    const int steps = static_cast<int>(std::min(std::ceil(longest / degree), 1000.0));
-    for (int step = 1; step < steps; ++step) {
-      const double share = static_cast<double>(step) / steps;
-      places->push_back({std::lerp(from.x, end.x, share), std::lerp(from.y, end.y, share)});
-    }
+    const double longest = std::max(std::abs(end.x - from.x), std::abs(end.y - from.y)),
+                 steps = std::ceil(std::min(
+                     std::max(longest / degree, std::sqrt(bulge(earth, from, end) / fineness)),
+                     100'000.0));
+    for (int step = 1; step < steps; ++step)
+      places->push_back(
+          {std::lerp(from.x, end.x, step / steps), std::lerp(from.y, end.y, step / steps)});
   }
   places->push_back(end);
 }
 
-std::vector<GX_POINT> places_along(const GX_SHAPE& shape, Range line, const Earth& earth) {
+std::vector<GX_POINT> places_along(const GX_SHAPE& shape, Range line, const Earth& earth,
+                                   double fineness) {
   const Axis x = x_axis(*shape.coordref), y = y_axis(*shape.coordref);
   std::vector<GX_POINT> places;
   for (int32_t i = line.first; i < line.end(); ++i)
-    add_places_up_to({x.to_plane(shape.points[i].x), y.to_plane(shape.points[i].y)}, earth,
-                     &places);
+    add_places_up_to({x.to_plane(shape.points[i].x), y.to_plane(shape.points[i].y)}, earth, &places,
+                     fineness);
   return places;
 }
 

@@ -33,18 +33,20 @@ DECLARE
   turn CONSTANT float8 := 360;
   far CONSTANT float8 := 1e6;
   short CONSTANT float8 := 1e5;
+  degree CONSTANT float8 := 111000;
   step CONSTANT float8 := least(100 * sqrt(abs(metres)), short);
   is_area CONSTANT boolean := ST_Dimension(shape) = 2;
   lines geometry := CASE WHEN is_area THEN ST_Boundary(shape) ELSE shape END;
   o CONSTANT float8 := 0;
   l CONSTANT float8 := 1;
   place record;
-  middle geography;
+  first geometry;
   away float8;
   azimuth float8;
   flat geometry[];
-  near geometry[];
+  is_polar boolean;
   around geometry;
+  near geometry[];
 BEGIN
   IF metres < '0' AND NOT is_area THEN RETURN ST_Buffer(shape, '-1'::float8); END IF;
   -- An area has no border where it goes on at the other end, and none along a pole.
@@ -55,22 +57,29 @@ BEGIN
       ST_SetSRID(ST_MakeLine(ST_Point(-far, turn / '4'), ST_Point(far, turn / '4')), ST_SRID(shape)),
       ST_SetSRID(ST_MakeLine(ST_Point(-far, -turn / '4'), ST_Point(far, -turn / '4')), ST_SRID(shape))]));
   END IF;
-  FOR place IN SELECT p.geom, coalesce(p.path[1] = count, true) AS is_last
+  -- Of a line that is closed GEOS spares what lies within, and finds that wrongly when the buffer is
+  -- much wider: so each has two pieces at least.
+  FOR place IN SELECT p.geom, coalesce(p.path[1] IN (count / 2 + 1, count), true) AS ends,
+        coalesce(p.path[1] = count, true) AS is_last
       FROM (SELECT line, ST_NPoints(line) AS count FROM
-          (SELECT ST_Segmentize(geom, step / '111000') AS line FROM ST_Dump(lines) OFFSET 0) finer
+          (SELECT ST_Segmentize(geom, step / degree) AS line FROM ST_Dump(lines) OFFSET 0) finer
         OFFSET 0) parts, ST_DumpPoints(line) p LOOP
-    IF middle IS NULL THEN
-      middle := place.geom::geography;
-      flat := ARRAY[ST_Point(o, o)];
-    END IF;
-    away := ST_Distance(middle, place.geom::geography, true);
-    azimuth := coalesce(ST_Azimuth(middle, place.geom::geography), o);
-    flat := pg_catalog.array_append(flat, ST_Point(away * sin(azimuth), away * cos(azimuth)));
-    IF place.is_last OR away > short THEN
-      near := pg_catalog.array_append(near, kob_store.kob_unrolled(kob_store.kob_on_earth(ST_Segmentize(
-        ST_Buffer(ST_MakeLine(flat), abs(metres), 64), step), middle), turn));
-      middle := CASE WHEN NOT place.is_last THEN place.geom::geography END;
-      flat := ARRAY[ST_Point(o, o)];
+    first := coalesce(first, place.geom);
+    away := ST_Distance(first::geography, place.geom::geography, true);
+    azimuth := coalesce(ST_Azimuth(first::geography, place.geom::geography), o);
+    flat := pg_catalog.array_append(coalesce(flat, ARRAY[ST_Point(o, o)]),
+      ST_Point(away * sin(azimuth), away * cos(azimuth)));
+    IF place.ends OR away > short THEN
+      -- Beside a pole what is straight there is no more so in degrees.
+      is_polar := (turn / '4' - abs(ST_Y(first))) * degree < '2' * short + abs(metres);
+      around := ST_MakeValid(kob_store.kob_unrolled(kob_store.kob_on_earth(ST_Segmentize(
+        ST_Buffer(ST_MakeLine(flat), abs(metres), 64),
+        CASE WHEN is_polar THEN greatest(step / '30', abs(metres) / '50') ELSE step END),
+        first::geography), turn));
+      near := pg_catalog.array_append(near, ST_Affine(around, l, o, o, o, l, o, o, o, l,
+        turn * round((ST_X(first) - ST_X(ST_Centroid(ST_Envelope(around)))) / turn), o, o));
+      first := CASE WHEN NOT place.is_last THEN place.geom END;
+      flat := NULL;
     END IF;
   END LOOP;
   around := ST_Union(near);
