@@ -117,7 +117,10 @@ class EarthBuffer {
     geos::Geometry area;
     if (!shape) return TQ_INVALID_SHAPE;
     if (int32_t code = buffer(shape.get(), metres * kUnits, segments, 0, &area)) return code;
-    if (!reaches_pole(area.get())) return leave(area.get(), 0, areas);
+    if (!reaches_pole(area.get())) {
+      leave(area.get(), 0, areas);
+      return 0;
+    }
     // Around a pole a border has no inside in degrees. Halves have one: they meet in the meridian
     // of the middle and, beyond the pole, in the opposite one.
     for (const int side : {-1, 1}) {
@@ -125,7 +128,7 @@ class EarthBuffer {
       const geos::Geometry half(GEOSClipByRect_r(geos::context(), area.get(), side < 0 ? -far : 0,
                                                  -far, side < 0 ? 0 : far, far));
       if (!half) return TQ_INVALID_SHAPE;
-      if (int32_t code = leave(half.get(), side, areas)) return code;
+      leave(half.get(), side, areas);
     }
     return 0;
   }
@@ -165,20 +168,18 @@ class EarthBuffer {
   }
 
   // `side` tells the half that lies west or east of the middle; 0 for a whole buffer.
-  int32_t leave(const GEOSGeometry* area, int side, Points* areas) const {
+  void leave(const GEOSGeometry* area, int side, Points* areas) const {
     const Points made = shape::take(area, 2, kMiddle);
     if (areas->size() && made.size()) areas->add_separator(false, false);
-    int32_t code = 0;
     for_each_known_ring(made, [&](Range ring, bool is_shell) {
       if (is_shell && ring.first > 0) areas->add_separator(false, false);
       areas->begin_ring();
       for (int32_t i = ring.first; i < ring.end(); ++i) {
         const GX_POINT to = metres(made.xy[i]);
-        if (i > ring.first) add_between(metres(made.xy[i - 1]), to, side, 0, areas, &code);
-        add(place_of(to, side), areas, &code);
+        if (i > ring.first) add_between(metres(made.xy[i - 1]), to, side, 0, areas);
+        add(place_of(to, side), areas);
       }
     });
-    return code;
   }
 
   static GX_POINT metres(const GX_SYSTEM_POINT& point) {
@@ -201,41 +202,37 @@ class EarthBuffer {
   }
 
   // Straight in the plane is not straight in degrees, least of all near a pole.
-  void add_between(const GX_POINT& a, const GX_POINT& b, int side, int depth, Points* areas,
-                   int32_t* code) const {
-    if (side != 0 && a.x == 0 && b.x == 0) return add_pole(a.y, b.y, side, areas, code);
+  void add_between(const GX_POINT& a, const GX_POINT& b, int side, int depth, Points* areas) const {
+    if (side != 0 && a.x == 0 && b.x == 0) return add_pole(a.y, b.y, side, areas);
     constexpr int kDeepest = 12;
     const GX_POINT from = place_of(a, side), to = place_of(b, side);
     if (depth == kDeepest || bulge(earth_, from, to) <= fineness_) return;
     const GX_POINT middle{(a.x + b.x) / 2, (a.y + b.y) / 2};
-    add_between(a, middle, side, depth + 1, areas, code);
-    add(place_of(middle, side), areas, code);
-    add_between(middle, b, side, depth + 1, areas, code);
+    add_between(a, middle, side, depth + 1, areas);
+    add(place_of(middle, side), areas);
+    add_between(middle, b, side, depth + 1, areas);
   }
 
   // Where the cut of a half passes a pole, its border turns from one meridian to the other.
-  void add_pole(double from, double to, int side, Points* areas, int32_t* code) const {
+  void add_pole(double from, double to, int side, Points* areas) const {
     const double turn = plane_.turn(), middle = plane_.middle().x;
     const auto pass = [&](bool north) {
       const double pole = plane_.pole(north);
       if ((from < pole) == (to < pole)) return;
       GX_POINT near{middle, (north ? 1 : -1) * turn / 4}, far{middle + side * turn / 2, near.y};
       if ((from < pole) != north) std::swap(near, far);
-      add(near, areas, code);
-      add(far, areas, code);
+      add(near, areas);
+      add(far, areas);
     };
     pass(from > to);
     pass(from < to);
   }
 
-  void add(const GX_POINT& place, Points* areas, int32_t* code) const {
+  // It may lie where the reference has no room, as long as the result doesn't.
+  void add(const GX_POINT& place, Points* areas) const {
     const GX_COORDREF& c = *source_.coordref;
-    GX_SYSTEM_POINT point{};
-    if (!to_system(x_axis(c), place.x, system_limit(c), &point.x) ||
-        !to_system(y_axis(c), place.y, system_limit(c), &point.y)) {
-      *code = TQ_CORRIDOR_OUT_OF_RANGE;
-    }
-    areas->xy.push_back(point);
+    areas->xy.push_back(
+        {std::llrint(x_axis(c).scaled(place.x)), std::llrint(y_axis(c).scaled(place.y))});
   }
 
   const GX_SHAPE& source_;
@@ -259,7 +256,7 @@ class EarthBuffers {
         fineness_(std::max(std::abs(metres) * (1 - std::cos(M_PI / 4 / segments)), 0.01)),
         turn_(std::llrint(turn_of(source.coordref->coordsys).length * source.coordref->xyunits)) {}
 
-  // In system units less the offset. Null when GEOS fails, or with a code.
+  // In system units less the offset.
   int32_t make(GX_SYSTEM_POINT offset, geos::Geometry* result) {
     const int32_t type = base_type(source_);
     GX_SHAPE view = source_;
@@ -350,12 +347,12 @@ class EarthBuffers {
   // along a pole.
   bool leave_out_seams(GX_SYSTEM_POINT offset, Points* lines) const {
     const GEOSContextHandle_t c = geos::context();
-    const auto at = [&](int64_t x, int64_t y) {
-      return geos::make(borrow(*lines, GX_LINE | GX_MULTIPART), {offset.x + x, offset.y + y});
+    const auto at = [&](int64_t turn) {
+      return geos::make(borrow(*lines, GX_LINE | GX_MULTIPART), {offset.x + turn, offset.y});
     };
-    geos::Geometry left = at(0, 0);
+    geos::Geometry left = at(0);
     for (const int64_t turn : {-turn_, turn_}) {
-      const geos::Geometry other = at(turn, 0);
+      const geos::Geometry other = at(turn);
       if (!left || !other) return false;
       left.reset(GEOSDifference_r(c, left.get(), other.get()));
     }

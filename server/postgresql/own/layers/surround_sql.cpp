@@ -17,14 +17,29 @@ PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I, 
   FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON n.oid = extnamespace
   WHERE extname = 'postgis';
 IF FOUND AND to_regproc('kob_store.kob_around') IS NULL THEN
+-- What is left of an area without others, which may lie a turn away.
+CREATE FUNCTION kob_store.kob_without(area geometry, others geometry, turn double precision)
+  RETURNS geometry LANGUAGE plpgsql IMMUTABLE PARALLEL SAFE SET search_path FROM CURRENT AS $$
+DECLARE
+  o CONSTANT float8 := 0;
+  l CONSTANT float8 := 1;
+BEGIN
+  FOR i IN -1 .. 1 LOOP
+    area := coalesce(
+      ST_Difference(area, ST_Affine(others, l, o, o, o, l, o, o, o, l, turn * i, o, o)), area);
+  END LOOP;
+  RETURN area;
+END $$;
 -- In degrees, from a plane around a place in which distances from there are the true ones.
-CREATE FUNCTION kob_store.kob_on_earth(area geometry, middle geography) RETURNS geometry
-  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
-  (SELECT ST_MakePolygon((pg_catalog.array_agg(ring ORDER BY i))[1],
-      (pg_catalog.array_agg(ring ORDER BY i))[2:])
-    FROM (SELECT r.path[1] AS i, ST_MakeLine(ST_Project(middle, sqrt(ST_X(p.geom) ^ '2' +
-          ST_Y(p.geom) ^ '2'), atan2(ST_X(p.geom), ST_Y(p.geom)))::geometry ORDER BY p.path) AS ring
-      FROM ST_DumpRings(area) r, ST_DumpPoints(r.geom) p GROUP BY r.path) rings);
+CREATE FUNCTION kob_store.kob_on_earth(areas geometry, middle geography, turn double precision)
+  RETURNS geometry LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  (SELECT kob_store.kob_without(ST_Union(area) FILTER (WHERE i = 0),
+      ST_Union(area) FILTER (WHERE i > 0), turn)
+    FROM (SELECT i, ST_MakeValid(kob_store.kob_unrolled(ST_MakePolygon(ring), turn)) AS area
+      FROM (SELECT r.path[1] AS i, ST_MakeLine(ST_Project(middle, sqrt(ST_X(p.geom) ^ '2' +
+            ST_Y(p.geom) ^ '2'), atan2(ST_X(p.geom), ST_Y(p.geom)))::geometry ORDER BY p.path) AS ring
+        FROM ST_Dump(areas) a, ST_DumpRings(a.geom) r, ST_DumpPoints(r.geom) p
+        GROUP BY a.path, r.path) rings) sides);
 -- What lies within a distance of a shape: of an area it and what lies so near its border, or without
 -- that. Lines are surrounded piece by piece, each in a plane of its own.
 CREATE FUNCTION kob_store.kob_around(shape geometry, metres double precision) RETURNS geometry
@@ -72,10 +87,10 @@ BEGIN
     IF place.ends OR away > short THEN
       -- Beside a pole what is straight there is no more so in degrees.
       is_polar := (turn / '4' - abs(ST_Y(first))) * degree < '2' * short + abs(metres);
-      around := ST_MakeValid(kob_store.kob_unrolled(kob_store.kob_on_earth(ST_Segmentize(
+      around := kob_store.kob_on_earth(ST_Segmentize(
         ST_Buffer(ST_MakeLine(flat), abs(metres), 64),
         CASE WHEN is_polar THEN greatest(step / '30', abs(metres) / '50') ELSE step END),
-        first::geography), turn));
+        first::geography, turn);
       near := pg_catalog.array_append(near, ST_Affine(around, l, o, o, o, l, o, o, o, l,
         turn * round((ST_X(first) - ST_X(ST_Centroid(ST_Envelope(around)))) / turn), o, o));
       first := CASE WHEN NOT place.is_last THEN place.geom END;
@@ -84,11 +99,8 @@ BEGIN
   END LOOP;
   around := ST_Union(near);
   IF NOT is_area THEN RETURN around; END IF;
-  IF metres > '0' THEN RETURN ST_Union(shape, around); END IF;
-  FOR i IN -1 .. 1 LOOP
-    shape := ST_Difference(shape, ST_Affine(around, l, o, o, o, l, o, o, o, l, turn * i, o, o));
-  END LOOP;
-  RETURN shape;
+  RETURN CASE WHEN metres > '0' THEN ST_Union(shape, around)
+    ELSE kob_store.kob_without(shape, around, turn) END;
 END $$;
 END IF;
 PERFORM pg_catalog.set_config('search_path', path, true);
@@ -114,7 +126,8 @@ int32_t need_surround_functions(Session& s) {
 }
 
 // PostGIS makes a buffer on a map that about fits the place. That is fast, and good enough for what
-// is small. Around a point each corner is found on the earth, which is faster still.
+// is small and far from the poles. Around a point each corner is found on the earth, which is
+// faster still.
 std::string surround_on_earth(const std::string& shape, double metres) {
   constexpr int kCorners = 256;
   constexpr double kFar = 2e5;
@@ -140,7 +153,8 @@ std::string surround_on_earth(const std::string& shape, double metres) {
     cases +=
         " WHEN greatest(kob_gis.ST_XMax(box) - kob_gis.ST_XMin(box), kob_gis.ST_YMax(box) - "
         "kob_gis.ST_YMin(box)) < " +
-        float_sql(5) + " THEN " + unrolled(buffer);
+        float_sql(5) + " AND greatest(kob_gis.ST_YMax(box), -kob_gis.ST_YMin(box)) < " +
+        float_sql(85) + " THEN " + unrolled(buffer);
   return "(SELECT " + (cases.empty() ? around : "CASE" + cases + " ELSE " + around + " END") +
          " FROM (SELECT g, g::kob_gis.box3d AS box FROM (SELECT " + shape +
          " AS g OFFSET 0) kob_one OFFSET 0) kob_boxed)";
