@@ -402,6 +402,8 @@ TEST_F(Analysis, FindsWhatIsNearToLargeShapes) {
        -100,
        {"POINT (180 70.900799)", "POINT (-179.9 80)", "POINT (5 89.9)"},
        {"POINT (180 70.891836)", "POINT (0 70.5)"}},
+      {"POLYGON ((-180 -90, 180 -90, 180 90, -180 90, -180 -90))", -100, {"POINT (180 0)"}, {}},
+      {"POLYGON ((-180 -90, 180 -90, 180 90, -180 90, -180 -90))", 100, {"POINT (0 -90)"}, {}},
       // A ring that is much smaller than what lies near it.
       {"POLYGON ((163 -84.6, 163 -85, 164 -85, 163 -84.6))",
        5000,

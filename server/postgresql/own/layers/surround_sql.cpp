@@ -25,8 +25,8 @@ DECLARE
   l CONSTANT float8 := 1;
 BEGIN
   FOR i IN -1 .. 1 LOOP
-    area := coalesce(
-      ST_Difference(area, ST_Affine(others, l, o, o, o, l, o, o, o, l, turn * i, o, o)), area);
+    area := coalesce(ST_Difference(area, ST_Affine(others, l, o, o, o, l, o, o, o, l,
+      turn * i::float8, o, o), (-1)::float8), area);
   END LOOP;
   RETURN area;
 END $$;
@@ -49,7 +49,7 @@ DECLARE
   far CONSTANT float8 := 1e6;
   short CONSTANT float8 := 1e5;
   degree CONSTANT float8 := 111000;
-  step CONSTANT float8 := least(100 * sqrt(abs(metres)), short);
+  step CONSTANT float8 := least('100' * sqrt(abs(metres)), short);
   is_area CONSTANT boolean := ST_Dimension(shape) = 2;
   lines geometry := CASE WHEN is_area THEN ST_Boundary(shape) ELSE shape END;
   o CONSTANT float8 := 0;
@@ -63,14 +63,15 @@ DECLARE
   around geometry;
   near geometry[];
 BEGIN
-  IF metres < '0' AND NOT is_area THEN RETURN ST_Buffer(shape, '-1'::float8); END IF;
+  IF metres < '0' AND NOT is_area THEN RETURN ST_Buffer(shape, metres, 1); END IF;
   -- An area has no border where it goes on at the other end, and none along a pole.
   IF is_area AND ST_XMax(shape::box3d) - ST_XMin(shape::box3d) >= turn THEN
     lines := ST_Difference(lines, ST_Union(ARRAY[
       ST_Affine(lines, l, o, o, o, l, o, o, o, l, turn, o, o),
       ST_Affine(lines, l, o, o, o, l, o, o, o, l, -turn, o, o),
       ST_SetSRID(ST_MakeLine(ST_Point(-far, turn / '4'), ST_Point(far, turn / '4')), ST_SRID(shape)),
-      ST_SetSRID(ST_MakeLine(ST_Point(-far, -turn / '4'), ST_Point(far, -turn / '4')), ST_SRID(shape))]));
+      ST_SetSRID(ST_MakeLine(ST_Point(-far, -turn / '4'), ST_Point(far, -turn / '4')), ST_SRID(shape))]),
+      (-1)::float8);
   END IF;
   -- Of a line that is closed GEOS spares what lies within, and finds that wrongly when the buffer is
   -- much wider: so each has two pieces at least.
@@ -97,6 +98,7 @@ BEGIN
       flat := NULL;
     END IF;
   END LOOP;
+  IF near IS NULL THEN RETURN shape; END IF;  -- the whole earth has no border
   around := ST_Union(near);
   IF NOT is_area THEN RETURN around; END IF;
   RETURN CASE WHEN metres > '0' THEN ST_Union(shape, around)
@@ -122,7 +124,7 @@ int32_t need_surround_functions(Session& s) {
   const int32_t status = s.alone([&] { return s.run(kSurroundFunctions); });
   if (!status && are_there()) return GXE_SUCCESS;
   return s.error(GXE_RELEASE_UNSUPPORTED, kUnsupported,
-                 u"the store lacks functions for buffers: its owner must ask for one once");
+                 u"the store lacks functions for buffers: its owner must ask for one first");
 }
 
 // PostGIS makes a buffer on a map that about fits the place. That is fast, and good enough for what
