@@ -6,6 +6,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "kob/analysis_info.h"
 #include "tests/support/places.h"
@@ -85,7 +86,7 @@ class Analysis : public kob::test::Places {
     EXPECT_EQ(GX_dbanalysisinfo_set_tgt_column_name(info, u"shape"), 0);
     EXPECT_EQ(GX_dbanalysisinfo_set_column_list(info, 2, columns), 0);
     EXPECT_EQ(GX_dbanalysisinfo_set_src_where_clause(info, zones), 0);
-    EXPECT_EQ(GX_dbanalysisinfo_set_src_spatial_operation(info, distance > 0 ? 1 : 8), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_src_spatial_operation(info, distance != 0 ? 1 : 8), 0);
     EXPECT_EQ(GX_dbanalysisinfo_set_src_spatial_operation_param1(info, distance), 0);
     EXPECT_EQ(GX_dbanalysisinfo_set_src_spatial_operation_param2(info, unit), 0);
     EXPECT_EQ(GX_dbanalysisinfo_set_tgt_spatial_operation(info, relation, holds), 0);
@@ -365,6 +366,72 @@ TEST_F(Analysis, FindsWhatIsNearOnTheEarth) {
   };
   EXPECT_EQ(near(u"id = 10"), "10, 11, 12, 13, 14");
   EXPECT_EQ(near(u"id = 19"), "19, 20, 21, 22, 23");
+}
+
+// A map or plane is true near its middle alone, and these shapes reach far from it. Two places in
+// each direction lie a 200th of the distance before the limit and behind it.
+TEST_F(Analysis, FindsWhatIsNearToLargeShapes) {
+  const struct {
+    const char* shape;
+    double kilometres;
+    std::vector<const char*> near, far;
+  } cases[] = {
+      {"LINESTRING (0 60, 70 60)",
+       100,
+       {"POINT (35 60)", "POINT (35 60.893019)", "POINT (20 59.10686)"},
+       {"POINT (35 60.901993)", "POINT (20 59.097883)"}},
+      {"LINESTRING (0 0, 60 0)", 100, {"POINT (-0.893824 0)"}, {"POINT (-0.902807 0)"}},
+      {"LINESTRING (-180 20, 180 20)",
+       1,
+       {"POINT (90 20)", "POINT (90 20.008988)"},
+       {"POINT (90 20.009078)"}},
+      {"LINESTRING (165 5, 170 -5, 175 -5, 185 -20, 205 -25)",
+       300,
+       {"POINT (180 -9)", "POINT (-155 -25)"},
+       {"POINT (160 -5)"}},
+      {"POLYGON ((-180 -20, 180 -20, 180 -15, -180 -15, -180 -20))",
+       1,
+       {"POINT (90 -17)", "POINT (180 -14.991008)"},
+       {"POINT (180 -14.990917)"}},
+      {"POLYGON ((-180 70, 180 70, 180 90, -180 90, -180 70))",
+       1,
+       {"POINT (0 80)", "POINT (5 90)", "POINT (-100 69.991081)"},
+       {"POINT (-100 69.990992)"}},
+      // It has no border in the meridian where degrees end, and none at the pole.
+      {"POLYGON ((-180 70, 180 70, 180 90, -180 90, -180 70))",
+       -100,
+       {"POINT (180 70.900799)", "POINT (-179.9 80)", "POINT (5 89.9)"},
+       {"POINT (180 70.891836)", "POINT (0 70.5)"}},
+      {"POLYGON ((-180 -90, 180 -90, 180 90, -180 90, -180 -90))", -100, {"POINT (180 0)"}, {}},
+      {"POLYGON ((-180 -90, 180 -90, 180 90, -180 90, -180 -90))", 100, {"POINT (0 -90)"}, {}},
+      // A ring that is much smaller than what lies near it.
+      {"POLYGON ((163 -84.6, 163 -85, 164 -85, 163 -84.6))",
+       5000,
+       {"POINT (163 -41)", "POINT (-17 -51)", "POINT (50 -90)"},
+       {"POINT (163 -39)", "POINT (-17 -49)"}},
+  };
+  ASSERT_EQ(run("CREATE TABLE large (id INTEGER PRIMARY KEY, name varchar(9))"), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_xy(coordref_, -400, -400, 1e7), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(coordref_, 4326), GXE_SUCCESS);
+  ASSERT_EQ(make_layer(u"large", GX_LINE_TYPE_MASK | GX_AREA_TYPE_MASK | GX_HIGH_PRECISION_MASK,
+                       coordref_),
+            0);
+  for (const auto& c : cases) {
+    ASSERT_EQ(run("DELETE FROM places"), GXE_SUCCESS);
+    ASSERT_EQ(run("DELETE FROM large"), GXE_SUCCESS);
+    add_zone("large", c.shape, "large");
+    int32_t id = 0;
+    std::string near;
+    for (const char* place : c.near) {
+      insert(++id, place);
+      near += (id > 1 ? ", " : "") + std::to_string(id);
+    }
+    for (const char* place : c.far) insert(++id, place);
+    EXPECT_EQ(
+        ids(towns(nullptr, kIntersects, true, c.kilometres, u"places", u"large", u"kilometer")),
+        near)
+        << c.kilometres << " km around " << c.shape;
+  }
 }
 
 // A filter of a query may be a row of a layer in another system.

@@ -4,6 +4,7 @@
 
 #include "base/geometry/local_plane.h"
 #include "base/geometry/result.h"
+#include "base/geometry/turn.h"
 
 namespace kob::shape {
 namespace {
@@ -82,20 +83,33 @@ int32_t deliver_buffer(const GX_SHAPE& source, const GEOSGeometry* area, GX_SYST
 
 // --- On the earth ---
 
-// The buffer of one part is made in a plane around its middle, in whole millimetres.
+using Places = std::vector<GX_POINT>;
+
+// A buffer is made in a plane around the middle of what it surrounds, in whole millimetres. That is
+// true where all of it lies near the middle.
 class EarthBuffer {
  public:
-  EarthBuffer(const GX_SHAPE& source, Range part, const Earth& earth)
-      : source_(source), earth_(earth), plane_(earth, middle_of(source, part)) {
-    const auto add = [&](Range line) {
+  // `fineness`: how many metres a straight edge may be beside the true one.
+  EarthBuffer(const GX_SHAPE& source, const Earth& earth, int32_t type,
+              const std::vector<Places>& lines, double fineness)
+      : source_(source),
+        earth_(earth),
+        type_(type),
+        fineness_(fineness),
+        plane_(earth, middle_of(lines)) {
+    for (const Places& line : lines) {
       points_.begin_ring();
-      for (const GX_POINT& place : places_along(source, line, earth)) {
+      for (const GX_POINT& place : line) {
         const GX_POINT point = plane_.enter(place);
+        radius_ = std::max(radius_, std::hypot(point.x, point.y));
         points_.xy.push_back({kMiddle.x + to_units(point.x), kMiddle.y + to_units(point.y)});
       }
-    };
-    base_type(source) == GX_AREA ? for_each_ring(source, part, add) : add(part);
+    }
   }
+
+  // Then distances from it are wrong by less than what the finest round corners are.
+  static constexpr double kTrue = 130e3;
+  bool is_true() const { return radius_ <= kTrue; }
 
   // Adds it to the areas, in the source's reference.
   int32_t make(double metres, int segments, Points* areas) {
@@ -103,7 +117,10 @@ class EarthBuffer {
     geos::Geometry area;
     if (!shape) return TQ_INVALID_SHAPE;
     if (int32_t code = buffer(shape.get(), metres * kUnits, segments, 0, &area)) return code;
-    if (!reaches_pole(area.get())) return leave(area.get(), 0, areas);
+    if (!reaches_pole(area.get())) {
+      leave(area.get(), 0, areas);
+      return 0;
+    }
     // Around a pole a border has no inside in degrees. Halves have one: they meet in the meridian
     // of the middle and, beyond the pole, in the opposite one.
     for (const int side : {-1, 1}) {
@@ -111,7 +128,7 @@ class EarthBuffer {
       const geos::Geometry half(GEOSClipByRect_r(geos::context(), area.get(), side < 0 ? -far : 0,
                                                  -far, side < 0 ? 0 : far, far));
       if (!half) return TQ_INVALID_SHAPE;
-      if (int32_t code = leave(half.get(), side, areas)) return code;
+      leave(half.get(), side, areas);
     }
     return 0;
   }
@@ -122,21 +139,19 @@ class EarthBuffer {
   static constexpr GX_SYSTEM_POINT kMiddle{1'000'000'000'000, 1'000'000'000'000};
   static int64_t to_units(double metres) { return std::llrint(metres * kUnits); }
 
-  static GX_POINT middle_of(const GX_SHAPE& source, Range part) {
-    GX_SHAPE view = source;
-    view.points += part.first;
-    view.num_points = part.count;
-    view.z = view.m = nullptr;
-    TqsNvelop(&view);
-    const GX_SYSTEM_ENVELOPE& box = view.envelope;
-    return {x_axis(*source.coordref).to_plane(std::midpoint(box.minx, box.maxx)),
-            y_axis(*source.coordref).to_plane(std::midpoint(box.miny, box.maxy))};
+  static GX_POINT middle_of(const std::vector<Places>& lines) {
+    GX_POINT low{HUGE_VAL, HUGE_VAL}, high{-HUGE_VAL, -HUGE_VAL};
+    for (const Places& line : lines)
+      for (const GX_POINT& place : line) {
+        low = {std::min(low.x, place.x), std::min(low.y, place.y)};
+        high = {std::max(high.x, place.x), std::max(high.y, place.y)};
+      }
+    return {std::midpoint(low.x, high.x), std::midpoint(low.y, high.y)};
   }
 
   geos::Geometry geometry() {
-    const int32_t type = base_type(source_);
-    if (type == GX_POINT_SHAPE) return geos::make(borrow(points_, type), kMiddle);
-    if (type != GX_AREA) return make_lines(points_, kMiddle);
+    if (type_ == GX_POINT_SHAPE) return geos::make(borrow(points_, type_), kMiddle);
+    if (type_ != GX_AREA) return make_lines(points_, kMiddle);
     // An outline that goes along a pole and the 180th meridian falls on itself here.
     const geos::Geometry raw = geos::make(points_, kMiddle);
     geos::Geometry area = raw ? valid_areas(raw.get()) : nullptr;
@@ -153,20 +168,18 @@ class EarthBuffer {
   }
 
   // `side` tells the half that lies west or east of the middle; 0 for a whole buffer.
-  int32_t leave(const GEOSGeometry* area, int side, Points* areas) const {
+  void leave(const GEOSGeometry* area, int side, Points* areas) const {
     const Points made = shape::take(area, 2, kMiddle);
     if (areas->size() && made.size()) areas->add_separator(false, false);
-    int32_t code = 0;
     for_each_known_ring(made, [&](Range ring, bool is_shell) {
       if (is_shell && ring.first > 0) areas->add_separator(false, false);
       areas->begin_ring();
       for (int32_t i = ring.first; i < ring.end(); ++i) {
         const GX_POINT to = metres(made.xy[i]);
-        if (i > ring.first) add_between(metres(made.xy[i - 1]), to, side, 0, areas, &code);
-        add(place_of(to, side), areas, &code);
+        if (i > ring.first) add_between(metres(made.xy[i - 1]), to, side, 0, areas);
+        add(place_of(to, side), areas);
       }
     });
-    return code;
   }
 
   static GX_POINT metres(const GX_SYSTEM_POINT& point) {
@@ -189,66 +202,186 @@ class EarthBuffer {
   }
 
   // Straight in the plane is not straight in degrees, least of all near a pole.
-  void add_between(const GX_POINT& a, const GX_POINT& b, int side, int depth, Points* areas,
-                   int32_t* code) const {
-    if (side != 0 && a.x == 0 && b.x == 0) return add_pole(a.y, b.y, side, areas, code);
+  void add_between(const GX_POINT& a, const GX_POINT& b, int side, int depth, Points* areas) const {
+    if (side != 0 && a.x == 0 && b.x == 0) return add_pole(a.y, b.y, side, areas);
     constexpr int kDeepest = 12;
     const GX_POINT from = place_of(a, side), to = place_of(b, side);
-    const double degree = plane_.turn() / 360;
-    if (depth == kDeepest ||
-        (std::abs(from.x - to.x) <= 8 * degree && std::abs(from.y - to.y) <= 2 * degree)) {
-      return;
-    }
+    if (depth == kDeepest || bulge(earth_, from, to) <= fineness_) return;
     const GX_POINT middle{(a.x + b.x) / 2, (a.y + b.y) / 2};
-    add_between(a, middle, side, depth + 1, areas, code);
-    add(place_of(middle, side), areas, code);
-    add_between(middle, b, side, depth + 1, areas, code);
+    add_between(a, middle, side, depth + 1, areas);
+    add(place_of(middle, side), areas);
+    add_between(middle, b, side, depth + 1, areas);
   }
 
   // Where the cut of a half passes a pole, its border turns from one meridian to the other.
-  void add_pole(double from, double to, int side, Points* areas, int32_t* code) const {
+  void add_pole(double from, double to, int side, Points* areas) const {
     const double turn = plane_.turn(), middle = plane_.middle().x;
     const auto pass = [&](bool north) {
       const double pole = plane_.pole(north);
       if ((from < pole) == (to < pole)) return;
       GX_POINT near{middle, (north ? 1 : -1) * turn / 4}, far{middle + side * turn / 2, near.y};
       if ((from < pole) != north) std::swap(near, far);
-      add(near, areas, code);
-      add(far, areas, code);
+      add(near, areas);
+      add(far, areas);
     };
     pass(from > to);
     pass(from < to);
   }
 
-  void add(const GX_POINT& place, Points* areas, int32_t* code) const {
+  // It may lie where the reference has no room, as long as the result doesn't.
+  void add(const GX_POINT& place, Points* areas) const {
     const GX_COORDREF& c = *source_.coordref;
-    GX_SYSTEM_POINT point{};
-    if (!to_system(x_axis(c), place.x, system_limit(c), &point.x) ||
-        !to_system(y_axis(c), place.y, system_limit(c), &point.y)) {
-      *code = TQ_CORRIDOR_OUT_OF_RANGE;
-    }
-    areas->xy.push_back(point);
+    areas->xy.push_back(
+        {std::llrint(x_axis(c).scaled(place.x)), std::llrint(y_axis(c).scaled(place.y))});
   }
 
   const GX_SHAPE& source_;
   const Earth& earth_;
+  const int32_t type_;
+  const double fineness_;
   const LocalPlane plane_;
   Points points_;
+  double radius_ = 0;
+};
+
+// What is too large for one plane is an area with all that lies near its border, or without that.
+// And lines are surrounded piece by piece.
+class EarthBuffers {
+ public:
+  EarthBuffers(const GX_SHAPE& source, const Earth& earth, double metres, int segments)
+      : source_(source),
+        earth_(earth),
+        metres_(metres),
+        segments_(segments),
+        fineness_(std::max(std::abs(metres) * (1 - std::cos(M_PI / 4 / segments)), 0.01)),
+        turn_(std::llrint(turn_of(source.coordref->coordsys).length * source.coordref->xyunits)) {}
+
+  // In system units less the offset.
+  int32_t make(GX_SYSTEM_POINT offset, geos::Geometry* result) {
+    const int32_t type = base_type(source_);
+    GX_SHAPE view = source_;
+    TqsNvelop(&view);
+    const bool meets_itself =
+        type == GX_AREA && view.envelope.maxx - view.envelope.minx >= turn_ - kHair;
+    Points areas, large;
+    int32_t code = 0;
+    for_each_part(source_, [&](Range part) {
+      std::vector<Places> lines;
+      const auto add = [&](Range line) {
+        lines.push_back(places_along(source_, line, earth_, fineness_));
+      };
+      type == GX_AREA ? for_each_ring(source_, part, add) : add(part);
+      EarthBuffer whole(source_, earth_, type, lines, fineness_);
+      if (code) return;
+      if (whole.is_true() && !meets_itself) {
+        code = whole.make(metres_, segments_, &areas);
+      } else {
+        if (large.size()) large.add_separator(false, false);
+        const auto take = [&](Range line) {
+          large.begin_ring();
+          large.xy.insert(large.xy.end(), source_.points + line.first, source_.points + line.end());
+        };
+        type == GX_AREA ? for_each_ring(source_, part, take) : take(part);
+      }
+    });
+    if (!code && large.size()) code = surround(type, large, meets_itself, offset, &areas);
+    if (code) return code;
+    const geos::Geometry raw = geos::make(areas, offset);
+    *result = raw ? valid_areas(raw.get()) : nullptr;
+    return *result ? 0 : TQ_INVALID_SHAPE;
+  }
+
+ private:
+  static constexpr int64_t kHair = 2;  // system units, by which ends may be rounded
+
+  int32_t surround(int32_t type, Points& large, bool meets_itself, GX_SYSTEM_POINT offset,
+                   Points* areas) {
+    const bool is_area = type == GX_AREA;
+    if (!is_area && metres_ < 0) return 0;
+    Points lines = is_area ? lines_of(borrow(large, GX_AREA | GX_MULTIPART)) : large, near;
+    lines.rings.clear();
+    if (meets_itself && !leave_out_seams(offset, &lines)) return TQ_INVALID_SHAPE;
+    int32_t code = 0;
+    GX_SHAPE view = borrow(lines, GX_LINE | GX_MULTIPART);
+    view.coordref = source_.coordref;
+    for_each_part(view, [&](Range line) {
+      const Places places = places_along(view, line, earth_, fineness_);
+      for (size_t first = 0, i = 1; i < places.size() && !code; ++i) {
+        const bool is_last = i + 1 == places.size();
+        if (!is_last && earth_.metres(places[first], places[i + 1]) <= EarthBuffer::kTrue) continue;
+        const Places piece(places.begin() + first, places.begin() + i + 1);
+        code = EarthBuffer(source_, earth_, GX_LINE, {piece}, fineness_)
+                   .make(std::abs(metres_), segments_, &near);
+        first = i;
+      }
+    });
+    if (code) return code;
+    if (is_area && metres_ < 0) {
+      const geos::Geometry whole = geos::make(large, offset);
+      geos::Geometry left = whole ? valid_areas(whole.get()) : nullptr;
+      // What lies near a border may do so a turn away.
+      for (const int64_t turns : {0, -1, 1}) {
+        const GX_SYSTEM_POINT moved{offset.x + turns * turn_, offset.y};
+        const geos::Geometry raw = geos::make(near, moved),
+                             border = raw ? valid_areas(raw.get()) : nullptr;
+        if (!border || !left) return TQ_INVALID_SHAPE;
+        left.reset(GEOSDifference_r(geos::context(), left.get(), border.get()));
+      }
+      if (!left) return TQ_INVALID_SHAPE;
+      near = shape::take(left.get(), 2, offset);
+    } else if (is_area) {
+      add(large, areas);
+    }
+    add(near, areas);
+    return 0;
+  }
+
+  static void add(const Points& more, Points* areas) {
+    if (more.size() && areas->size()) areas->add_separator(false, false);
+    const auto first = static_cast<int32_t>(areas->size());
+    for (const int32_t ring : more.rings) areas->rings.push_back(first + ring);
+    areas->xy.insert(areas->xy.end(), more.xy.begin(), more.xy.end());
+  }
+
+  // On the earth an area has no border where it goes on at the other end of the plane, and none
+  // along a pole.
+  bool leave_out_seams(GX_SYSTEM_POINT offset, Points* lines) const {
+    const GEOSContextHandle_t c = geos::context();
+    const auto at = [&](int64_t turn) {
+      return geos::make(borrow(*lines, GX_LINE | GX_MULTIPART), {offset.x + turn, offset.y});
+    };
+    geos::Geometry left = at(0);
+    for (const int64_t turn : {-turn_, turn_}) {
+      const geos::Geometry other = at(turn);
+      if (!left || !other) return false;
+      left.reset(GEOSDifference_r(c, left.get(), other.get()));
+    }
+    if (!left) return false;
+    const Axis y = y_axis(*source_.coordref);
+    const double pole = M_PI / 2 / earth_.unit(), far = 1e18;
+    const geos::Geometry open(GEOSClipByRect_r(
+        c, left.get(), -far, y.scaled(-pole) + kHair - static_cast<double>(offset.y), far,
+        y.scaled(pole) - kHair - static_cast<double>(offset.y)));
+    if (!open) return false;
+    *lines = shape::take(open.get(), 1, offset);
+    return true;
+  }
+
+  const GX_SHAPE& source_;
+  const Earth& earth_;
+  const double metres_;
+  const int segments_;
+  const double fineness_;
+  const int64_t turn_;
 };
 
 int32_t buffer_on_earth(const GX_SHAPE& source, const Earth& earth, double metres, int segments,
                         int32_t max_pts, GX_SHAPE* target) {
-  std::vector<EarthBuffer> parts;
-  for_each_part(source, [&](Range part) { parts.emplace_back(source, part, earth); });
+  const GX_SYSTEM_POINT offset = geos::offset_of(source);
   for (; segments > 0; segments /= 2) {
-    Points areas;
-    for (EarthBuffer& part : parts) {
-      if (int32_t code = part.make(metres, segments, &areas)) return code;
-    }
-    const GX_SYSTEM_POINT offset = geos::offset_of(source);
-    const geos::Geometry raw = geos::make(areas, offset);
-    const geos::Geometry area = raw ? valid_areas(raw.get()) : nullptr;
-    if (!area) return TQ_INVALID_SHAPE;
+    geos::Geometry area;
+    if (int32_t code = EarthBuffers(source, earth, metres, segments).make(offset, &area))
+      return code;
     if (max_pts > 0 && GEOSGetNumCoordinates_r(geos::context(), area.get()) > max_pts) continue;
     return deliver_buffer(source, area.get(), offset, target);
   }
@@ -282,26 +415,38 @@ int32_t plain_buffer(const GX_SHAPE& source, double distance, int segments, int3
 
 }  // namespace
 
-void add_places_up_to(const GX_POINT& end, const Earth& earth, std::vector<GX_POINT>* places) {
+// How far what is straight in degrees bulges out beside the straight way between its ends.
+double bulge(const Earth& earth, const GX_POINT& a, const GX_POINT& b) {
+  const double x = std::abs(a.x - b.x) * earth.unit(), y = std::abs(a.y - b.y) * earth.unit(),
+               from = a.y * earth.unit(), to = b.y * earth.unit(),
+               least = from * to <= 0 ? 0 : std::min(std::abs(from), std::abs(to)),
+               most = std::max(std::abs(from), std::abs(to));
+  return earth.axis() * x * std::sin(most) * std::hypot(x * std::cos(least), 2 * y) / 8;
+}
+
+void add_places_up_to(const GX_POINT& end, const Earth& earth, std::vector<GX_POINT>* places,
+                      double fineness) {
   if (!places->empty() && earth.is_geographic()) {  // else it is straight as it stands
     const double degree = M_PI / 180 / earth.unit();
     const GX_POINT from = places->back();
-    const double longest = std::max(std::abs(end.x - from.x), std::abs(end.y - from.y));
-    const int steps = static_cast<int>(std::min(std::ceil(longest / degree), 1000.0));
-    for (int step = 1; step < steps; ++step) {
-      const double share = static_cast<double>(step) / steps;
-      places->push_back({std::lerp(from.x, end.x, share), std::lerp(from.y, end.y, share)});
-    }
+    const double longest = std::max(std::abs(end.x - from.x), std::abs(end.y - from.y)),
+                 steps = std::ceil(std::min(
+                     std::max(longest / degree, std::sqrt(bulge(earth, from, end) / fineness)),
+                     100'000.0));
+    for (int step = 1; step < steps; ++step)
+      places->push_back(
+          {std::lerp(from.x, end.x, step / steps), std::lerp(from.y, end.y, step / steps)});
   }
   places->push_back(end);
 }
 
-std::vector<GX_POINT> places_along(const GX_SHAPE& shape, Range line, const Earth& earth) {
+std::vector<GX_POINT> places_along(const GX_SHAPE& shape, Range line, const Earth& earth,
+                                   double fineness) {
   const Axis x = x_axis(*shape.coordref), y = y_axis(*shape.coordref);
   std::vector<GX_POINT> places;
   for (int32_t i = line.first; i < line.end(); ++i)
-    add_places_up_to({x.to_plane(shape.points[i].x), y.to_plane(shape.points[i].y)}, earth,
-                     &places);
+    add_places_up_to({x.to_plane(shape.points[i].x), y.to_plane(shape.points[i].y)}, earth, &places,
+                     fineness);
   return places;
 }
 

@@ -214,6 +214,29 @@ TEST(OnEarth, BuffersHoldWhatTheySurround) {
   }
 }
 
+// Small and large ones. What lies on the border is as far away as it should be.
+TEST(OnEarth, BuffersEndWhereTheDistanceDoes) {
+  std::mt19937 random(11);
+  for (int round = 0; round < 40; ++round) {
+    std::uniform_real_distribution<double> x(-100, 100), y(-50, 50);
+    const double size = std::pow(10, round % 4 - 2) * 3, kilometres = std::pow(10, round % 3);
+    std::string text = star({x(random), y(random)}, size, random).text;
+    if (round % 2) text = "LINESTRING " + text.substr(9, text.size() - 10);
+    const TestShape inner = on_earth(text), outer = empty(1e6, 4326), place = empty(1e6, 4326);
+    ASSERT_EQ(TqShapeGenerateBufferLU(inner.get(), "km", kilometres, 256, 0, outer.get()), 0);
+    ASSERT_EQ(TqShapeIsNil(outer.get()), 0) << text;
+    for (int i = 0; i < 50; ++i) {
+      const GX_SYSTEM_POINT& point = outer->points[random() % outer->num_points];
+      if (point.x == TQ_SEPARATOR_X) continue;
+      const GX_POINT on_border{point.x / 1e6 - 1000, point.y / 1e6 - 1000};
+      ASSERT_EQ(TqShapeGeneratePoint(1, &on_border, nullptr, nullptr, place.get()), 0);
+      double distance = 0;
+      ASSERT_EQ(TqShapeCalculateDistanceLU(inner.get(), place.get(), "km", &distance, 0), 0);
+      EXPECT_NEAR(distance, kilometres, kilometres / 5000 + 2e-4) << text;
+    }
+  }
+}
+
 TEST(OnEarth, ABufferAroundAPoleIsACap) {
   const TestShape pole = on_earth("POINT (10 89.9)"), outer = empty(1e6, 4326);
   ASSERT_EQ(TqShapeGenerateBufferLU(pole.get(), "km", 50, 64, 0, outer.get()), 0);

@@ -37,11 +37,16 @@ class LocalPlane {
   const GX_POINT middle_;
 };
 
+// How many metres what is straight in degrees bulges out beside the shortest way between its ends.
+double bulge(const Earth& earth, const GX_POINT& a, const GX_POINT& b);
 // Adds the end of an edge to the places up to its beginning, in the same way as places_along().
-void add_places_up_to(const GX_POINT& end, const Earth& earth, std::vector<GX_POINT>* places);
-// The points of a line or ring, with others between them where they lie more than a degree apart:
-// what is straight in degrees is not so on the earth.
-std::vector<GX_POINT> places_along(const GX_SHAPE& shape, Range line, const Earth& earth);
+void add_places_up_to(const GX_POINT& end, const Earth& earth, std::vector<GX_POINT>* places,
+                      double fineness = HUGE_VAL);
+// The points of a line or ring, with others between them where they lie more than a degree apart or
+// an edge bulges out by more than so many metres: what is straight in degrees is not so on the
+// earth.
+std::vector<GX_POINT> places_along(const GX_SHAPE& shape, Range line, const Earth& earth,
+                                   double fineness = HUGE_VAL);
 
 }  // namespace kob::shape
 

@@ -38,8 +38,13 @@
  *
  * What is round in a buffer is made of straight edges: in a named unit they lie up to a 13,000th of
  * the distance inside of it, else up to an 800th. What is so near the limit may be on the wrong
- * side. In degrees PostgreSQL makes buffers around lines, areas and shapes of several points up to
- * a 50th too small or too large besides, most of all near the poles and beyond 1000 km.
+ * side.
+ *
+ * In degrees edges are straight in degrees, however long they are, and a buffer in a named unit ends
+ * up to a 10,000th of the distance beside the true limit, beyond 1000 km up to a 5000th, or two
+ * centimetres; what would need more than 100,000 points is coarser. With PostgreSQL it is up to a
+ * 1000th, and up to a 50th in buffers of up to 200 km around lines, areas and several points that
+ * are smaller than 5 degrees, most of all near 70 degrees north and south.
  */
 #ifndef KOB_ANALYSIS_INFO_H
 #define KOB_ANALYSIS_INFO_H

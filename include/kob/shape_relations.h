@@ -116,6 +116,10 @@ GX_API int32_t GX_shape_filter_coordinates(const GX_SHAPE* src_shape, double dis
 /* GXE_TOO_MANY_POINTS when more than `max_pts` are needed. */
 GX_API int32_t GX_shape_generate_buffer(const GX_SHAPE* src_shape, double distance, int32_t max_pts,
                                         GX_SHAPE* tgt_shape);
+/*
+ * In degrees the distance is that on the earth, around shapes of any size. `num_segments` are those
+ * of a circle, 64 for 0: edges lie as near to the true border as theirs, or within a centimetre.
+ */
 GX_API int32_t GX_shape_generate_buffer_using_units(const GX_SHAPE* src_shape,
                                                     const char* unit_name, double distance,
                                                     int32_t num_segments, int32_t max_pts,

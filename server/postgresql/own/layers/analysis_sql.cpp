@@ -9,6 +9,7 @@
 #include "base/protocol/layer_record.h"
 #include "client/connection/server_programs.h"
 #include "own/layers/shape_sql.h"
+#include "own/layers/surround_sql.h"
 #include "own/session/catalogue.h"
 #include "own/tables/grid_sql.h"
 #include "own/tables/row_key.h"
@@ -53,29 +54,9 @@ struct Side {
   int32_t srid = 0;
 };
 
-// The buffer of a shape in degrees. PostGIS makes it on a map that about fits the place, where
-// distances are up to a 50th too long or too short. So around a point each corner is found on the
-// earth, which is faster, too.
-std::string surround_on_earth(const std::string& shape, double metres) {
-  constexpr int kCorners = 256;
-  const std::string distance = float_sql(metres), corners = std::to_string(kCorners),
-                    buffer = "kob_gis.ST_Buffer(g::kob_gis.geography, " + distance +
-                             ", 64)::kob_gis.geometry",
-                    corner = "kob_gis.ST_Project(kob_gis.ST_GeometryN(g, 1)::kob_gis.geography, " +
-                             distance + ", (i % " + corners + ")::float8 * " +
-                             float_sql(2 * M_PI / kCorners) + ")::kob_gis.geometry",
-                    circle = "(SELECT kob_gis.ST_MakePolygon(kob_gis.ST_MakeLine(" + corner +
-                             " ORDER BY i)) FROM \"pg_catalog\".generate_series(0, " + corners +
-                             ") i)";
-  return "(SELECT " +
-         (metres < 0 ? buffer
-                     : "CASE WHEN kob_gis.ST_Dimension(g) = 0 AND kob_gis.ST_NPoints(g) = 1 THEN " +
-                           circle + " ELSE " + buffer + " END") +
-         " FROM (SELECT " + shape + " AS g OFFSET 0) kob_one)";
-}
-
 // What lies within a distance of a shape: in the numbers of its system, or in a unit.
-int32_t surround(const Side& side, double distance, std::u16string_view unit, std::string* shape) {
+int32_t surround(Session& s, const Side& side, double distance, std::u16string_view unit,
+                 std::string* shape) {
   if (unit.empty()) {
     *shape = "kob_gis.ST_Buffer(" + *shape + ", " + float_sql(distance) + ", 'quad_segs=32'::text)";
     return GXE_SUCCESS;
@@ -85,10 +66,12 @@ int32_t surround(const Side& side, double distance, std::u16string_view unit, st
   OwnCoordref system;
   if (int32_t status = copy_with_system(*side.layer->info.coordref, &system)) return status;
   const shape::Earth earth(*system);
-  *shape = earth.is_geographic()
-               ? surround_on_earth(*shape, distance * factor)
-               : "kob_gis.ST_Buffer(" + *shape + ", " +
-                     float_sql(distance * factor / earth.unit()) + ", 'quad_segs=64'::text)";
+  if (earth.is_geographic()) {
+    *shape = surround_on_earth(*shape, distance * factor);
+    return need_surround_functions(s);
+  }
+  *shape = "kob_gis.ST_Buffer(" + *shape + ", " + float_sql(distance * factor / earth.unit()) +
+           ", 'quad_segs=64'::text)";
   return GXE_SUCCESS;
 }
 
@@ -276,11 +259,8 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
   if (!relation) return s.answer(GXE_DBMS_UNSUPPORTED);
   std::string near = source.shape;
   int32_t status = need_shape_functions(s);
-  if (!status && info->src_operation == kBuffer && info->src_parameter1 != 0) {
-    const std::u16string_view unit = view(info->src_parameter2);
-    status = surround(source, info->src_parameter1, unit, &near);
-    if (!unit.empty()) near = unrolled_sql(source, near);
-  }
+  if (!status && info->src_operation == kBuffer && info->src_parameter1 != 0)
+    status = surround(s, source, info->src_parameter1, view(info->src_parameter2), &near);
   if (!status) status = take_whole(s, source, target, &near);
   if (status) return s.answer(status);
   const bool holds = static_cast<int16_t>(info->tgt_predicate) != 0;

@@ -1,0 +1,165 @@
+#include "own/layers/surround_sql.h"
+
+#include <cmath>
+
+#include "own/session/catalogue.h"
+#include "own/tables/grid_sql.h"
+#include "server/store/database/texts.h"
+
+namespace kob::store {
+namespace {
+
+// Made like the functions of shape_sql.cpp, with arguments of the very types for the same reason.
+constexpr char kSurroundFunctions[] = R"(
+DO $kob$ DECLARE path CONSTANT text := pg_catalog.current_setting('search_path'); BEGIN
+PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I, pg_temp', nspname::text),
+  true)
+  FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON n.oid = extnamespace
+  WHERE extname = 'postgis';
+IF FOUND AND to_regproc('kob_store.kob_around') IS NULL THEN
+-- What is left of an area without others, which may lie a turn away.
+CREATE FUNCTION kob_store.kob_without(area geometry, others geometry, turn double precision)
+  RETURNS geometry LANGUAGE plpgsql IMMUTABLE PARALLEL SAFE SET search_path FROM CURRENT AS $$
+DECLARE
+  o CONSTANT float8 := 0;
+  l CONSTANT float8 := 1;
+BEGIN
+  FOR i IN -1 .. 1 LOOP
+    area := coalesce(ST_Difference(area, ST_Affine(others, l, o, o, o, l, o, o, o, l,
+      turn * i::float8, o, o), (-1)::float8), area);
+  END LOOP;
+  RETURN area;
+END $$;
+-- In degrees, from a plane around a place in which distances from there are the true ones.
+CREATE FUNCTION kob_store.kob_on_earth(areas geometry, middle geography, turn double precision)
+  RETURNS geometry LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  (SELECT kob_store.kob_without(ST_Union(area) FILTER (WHERE i = 0),
+      ST_Union(area) FILTER (WHERE i > 0), turn)
+    FROM (SELECT i, ST_MakeValid(kob_store.kob_unrolled(ST_MakePolygon(ring), turn)) AS area
+      FROM (SELECT r.path[1] AS i, ST_MakeLine(ST_Project(middle, sqrt(ST_X(p.geom) ^ '2' +
+            ST_Y(p.geom) ^ '2'), atan2(ST_X(p.geom), ST_Y(p.geom)))::geometry ORDER BY p.path) AS ring
+        FROM ST_Dump(areas) a, ST_DumpRings(a.geom) r, ST_DumpPoints(r.geom) p
+        GROUP BY a.path, r.path) rings) sides);
+-- What lies within a distance of a shape: of an area it and what lies so near its border, or without
+-- that. Lines are surrounded piece by piece, each in a plane of its own.
+CREATE FUNCTION kob_store.kob_around(shape geometry, metres double precision) RETURNS geometry
+  LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE SET search_path FROM CURRENT SET jit = off AS $$
+DECLARE
+  turn CONSTANT float8 := 360;
+  far CONSTANT float8 := 1e6;
+  short CONSTANT float8 := 1e5;
+  degree CONSTANT float8 := 111000;
+  step CONSTANT float8 := least('100' * sqrt(abs(metres)), short);
+  is_area CONSTANT boolean := ST_Dimension(shape) = 2;
+  lines geometry := CASE WHEN is_area THEN ST_Boundary(shape) ELSE shape END;
+  o CONSTANT float8 := 0;
+  l CONSTANT float8 := 1;
+  place record;
+  first geometry;
+  away float8;
+  azimuth float8;
+  flat geometry[];
+  is_polar boolean;
+  around geometry;
+  near geometry[];
+BEGIN
+  IF metres < '0' AND NOT is_area THEN RETURN ST_Buffer(shape, metres, 1); END IF;
+  -- An area has no border where it goes on at the other end, and none along a pole.
+  IF is_area AND ST_XMax(shape::box3d) - ST_XMin(shape::box3d) >= turn THEN
+    lines := ST_Difference(lines, ST_Union(ARRAY[
+      ST_Affine(lines, l, o, o, o, l, o, o, o, l, turn, o, o),
+      ST_Affine(lines, l, o, o, o, l, o, o, o, l, -turn, o, o),
+      ST_SetSRID(ST_MakeLine(ST_Point(-far, turn / '4'), ST_Point(far, turn / '4')), ST_SRID(shape)),
+      ST_SetSRID(ST_MakeLine(ST_Point(-far, -turn / '4'), ST_Point(far, -turn / '4')), ST_SRID(shape))]),
+      (-1)::float8);
+  END IF;
+  -- Of a line that is closed GEOS spares what lies within, and finds that wrongly when the buffer is
+  -- much wider: so each has two pieces at least.
+  FOR place IN SELECT p.geom, coalesce(p.path[1] IN (count / 2 + 1, count), true) AS ends,
+        coalesce(p.path[1] = count, true) AS is_last
+      FROM (SELECT line, ST_NPoints(line) AS count FROM
+          (SELECT ST_Segmentize(geom, step / degree) AS line FROM ST_Dump(lines) OFFSET 0) finer
+        OFFSET 0) parts, ST_DumpPoints(line) p LOOP
+    first := coalesce(first, place.geom);
+    away := ST_Distance(first::geography, place.geom::geography, true);
+    azimuth := coalesce(ST_Azimuth(first::geography, place.geom::geography), o);
+    flat := pg_catalog.array_append(coalesce(flat, ARRAY[ST_Point(o, o)]),
+      ST_Point(away * sin(azimuth), away * cos(azimuth)));
+    IF place.ends OR away > short THEN
+      -- Beside a pole what is straight there is no more so in degrees.
+      is_polar := (turn / '4' - abs(ST_Y(first))) * degree < '2' * short + abs(metres);
+      around := kob_store.kob_on_earth(ST_Segmentize(
+        ST_Buffer(ST_MakeLine(flat), abs(metres), 64),
+        CASE WHEN is_polar THEN greatest(step / '30', abs(metres) / '50') ELSE step END),
+        first::geography, turn);
+      near := pg_catalog.array_append(near, ST_Affine(around, l, o, o, o, l, o, o, o, l,
+        turn * round((ST_X(first) - ST_X(ST_Centroid(ST_Envelope(around)))) / turn), o, o));
+      first := CASE WHEN NOT place.is_last THEN place.geom END;
+      flat := NULL;
+    END IF;
+  END LOOP;
+  IF near IS NULL THEN RETURN shape; END IF;  -- the whole earth has no border
+  around := ST_Union(near);
+  IF NOT is_area THEN RETURN around; END IF;
+  RETURN CASE WHEN metres > '0' THEN ST_Union(shape, around)
+    ELSE kob_store.kob_without(shape, around, turn) END;
+END $$;
+END IF;
+PERFORM pg_catalog.set_config('search_path', path, true);
+END $kob$;
+)";
+
+}  // namespace
+
+std::string surround_functions_sql() {
+  return kSurroundFunctions;
+}
+
+int32_t need_surround_functions(Session& s) {
+  const auto are_there = [&] {
+    Statement row = s.database.prepare("SELECT to_regproc('kob_store.kob_around') IS NOT NULL");
+    return row.step() && row.number(0);
+  };
+  if (are_there()) return GXE_SUCCESS;
+  const int32_t status = s.alone([&] { return s.run(kSurroundFunctions); });
+  if (!status && are_there()) return GXE_SUCCESS;
+  return s.error(GXE_RELEASE_UNSUPPORTED, kUnsupported,
+                 u"the store lacks functions for buffers: its owner must ask for one first");
+}
+
+// PostGIS makes a buffer on a map that about fits the place. That is fast, and good enough for what
+// is small and far from the poles. Around a point each corner is found on the earth, which is
+// faster still.
+std::string surround_on_earth(const std::string& shape, double metres) {
+  constexpr int kCorners = 256;
+  constexpr double kFar = 2e5;
+  const std::string distance = float_sql(metres), corners = std::to_string(kCorners),
+                    around = "kob_store.kob_around(g, " + distance + ")",
+                    buffer = "kob_gis.ST_Buffer(kob_gis.ST_Segmentize(g, " +
+                             float_sql(std::sqrt(std::abs(metres)) / 1000) +
+                             ")::kob_gis.geography, " + distance + ", 64)::kob_gis.geometry",
+                    corner = "kob_gis.ST_Project(kob_gis.ST_GeometryN(g, 1)::kob_gis.geography, " +
+                             distance + ", (i % " + corners + ")::float8 * " +
+                             float_sql(2 * M_PI / kCorners) + ")::kob_gis.geometry",
+                    circle = "(SELECT kob_gis.ST_MakePolygon(kob_gis.ST_MakeLine(" + corner +
+                             " ORDER BY i)) FROM \"pg_catalog\".generate_series(0, " + corners +
+                             ") i)";
+  const auto unrolled = [](const std::string& area) {
+    return "kob_store.kob_unrolled(" + area + ", " + float_sql(360) + ")";
+  };
+  std::string cases;
+  if (metres > 0)
+    cases +=
+        " WHEN kob_gis.ST_Dimension(g) = 0 AND kob_gis.ST_NPoints(g) = 1 THEN " + unrolled(circle);
+  if (std::abs(metres) <= kFar)
+    cases +=
+        " WHEN greatest(kob_gis.ST_XMax(box) - kob_gis.ST_XMin(box), kob_gis.ST_YMax(box) - "
+        "kob_gis.ST_YMin(box)) < " +
+        float_sql(5) + " AND greatest(kob_gis.ST_YMax(box), -kob_gis.ST_YMin(box)) < " +
+        float_sql(85) + " THEN " + unrolled(buffer);
+  return "(SELECT " + (cases.empty() ? around : "CASE" + cases + " ELSE " + around + " END") +
+         " FROM (SELECT g, g::kob_gis.box3d AS box FROM (SELECT " + shape +
+         " AS g OFFSET 0) kob_one OFFSET 0) kob_boxed)";
+}
+
+}  // namespace kob::store

@@ -1,0 +1,21 @@
+// What lies within a distance of a shape in degrees, measured on the earth.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_LAYERS_SURROUND_SQL_H_
+#define KOB_SERVER_POSTGRESQL_OWN_LAYERS_SURROUND_SQL_H_
+
+#include <string>
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// Makes kob_around(shape, metres), which surrounds what is too large for one map.
+std::string surround_functions_sql();
+// Refuses when it is not there: somebody who owns the store has to open it.
+int32_t need_surround_functions(Session& s);
+
+// `shape` is one as a statement calls it. The result goes on beyond the 180th meridian.
+std::string surround_on_earth(const std::string& shape, double metres);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_LAYERS_SURROUND_SQL_H_
