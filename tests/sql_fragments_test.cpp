@@ -120,7 +120,6 @@ TEST_F(ShapesInSql, FiltersTakeAShapeAsText) {
 class AcrossTheEnd : public ShapesInSql {
  protected:
   void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "SQLite compares the parts as they lie";
     ASSERT_NO_FATAL_FAILURE(Places::SetUp());
     int32_t id = 0;
     for (const char* shape :

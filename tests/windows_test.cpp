@@ -404,8 +404,7 @@ TEST_F(Windows, FindWhatIsCutWhereTheirPlaneEndsAsOneShape) {
     const std::string name = std::string(c.filter) + " " + c.pattern;
     ASSERT_EQ(GX_shape_generate_from_text(c.filter, filter), GXE_SUCCESS) << name;
     EXPECT_EQ(find("seam", filter, c.method, 1, nullptr, c.relation), c.ids) << name << c.method;
-    if (kob::test::TestStore::is_sqlite())
-      EXPECT_EQ(find_by_sql("seam", filter, c.pattern), c.ids) << name;
+    EXPECT_EQ(find_by_sql("seam", filter, c.pattern), c.ids) << name;
   }
   GX_shape_free(filter);
 }

@@ -277,13 +277,18 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
         "\"pg_catalog\".cardinality(shapes) = 3) kob_near";
     relates = turns.lies_at("kob_near.shape") + " AND " + turns.compare("kob_near.shapes", true);
   }
+  const std::string found = "(SELECT " + place + " AS kob_place FROM " + all + " JOIN " +
+                            target.table + " ON " + relates + ")";
+  // For NOT IN PostgreSQL would go through all that are found, once for each row.
   answer_statement(s, "WITH kob_near AS MATERIALIZED (SELECT " + near + " AS shape FROM " +
                           source.table + " WHERE " + source.shape + " IS NOT NULL" +
                           also(info->src_where) + ")" + shapes + " SELECT " +
                           columns_sql(s, target, info->num_columns, info->column_list) + " FROM " +
-                          target.table + " WHERE " + target.shape + " IS NOT NULL AND " + place +
-                          (holds ? " IN" : " NOT IN") + " (SELECT " + place + " FROM " + all +
-                          " JOIN " + target.table + " ON " + relates + ")" + also(info->tgt_where));
+                          target.table + " WHERE " + target.shape + " IS NOT NULL AND " +
+                          (holds ? place + " IN " + found
+                                 : "NOT EXISTS (SELECT 1 FROM " + found +
+                                       " kob_found WHERE kob_found.kob_place = " + place + ")") +
+                          also(info->tgt_where));
 }
 
 // Every row of the target once, with statistics of the rows that join it.
