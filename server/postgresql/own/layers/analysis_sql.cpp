@@ -55,8 +55,7 @@ struct Side {
 };
 
 // What lies within a distance of a shape: in the numbers of its system, or in a unit.
-int32_t surround(Session& s, const Side& side, double distance, std::u16string_view unit,
-                 std::string* shape) {
+int32_t surround(const Side& side, double distance, std::u16string_view unit, std::string* shape) {
   if (unit.empty()) {
     *shape = "kob_gis.ST_Buffer(" + *shape + ", " + float_sql(distance) + ", 'quad_segs=32'::text)";
     return GXE_SUCCESS;
@@ -66,12 +65,10 @@ int32_t surround(Session& s, const Side& side, double distance, std::u16string_v
   OwnCoordref system;
   if (int32_t status = copy_with_system(*side.layer->info.coordref, &system)) return status;
   const shape::Earth earth(*system);
-  if (earth.is_geographic()) {
-    *shape = surround_on_earth(*shape, distance * factor);
-    return need_surround_functions(s);
-  }
-  *shape = "kob_gis.ST_Buffer(" + *shape + ", " + float_sql(distance * factor / earth.unit()) +
-           ", 'quad_segs=64'::text)";
+  *shape = earth.is_geographic()
+               ? surround_on_earth(*shape, distance * factor)
+               : "kob_gis.ST_Buffer(" + *shape + ", " +
+                     float_sql(distance * factor / earth.unit()) + ", 'quad_segs=64'::text)";
   return GXE_SUCCESS;
 }
 
@@ -260,7 +257,7 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
   std::string near = source.shape;
   int32_t status = need_shape_functions(s);
   if (!status && info->src_operation == kBuffer && info->src_parameter1 != 0)
-    status = surround(s, source, info->src_parameter1, view(info->src_parameter2), &near);
+    status = surround(source, info->src_parameter1, view(info->src_parameter2), &near);
   if (!status) status = take_whole(s, source, target, &near);
   if (status) return s.answer(status);
   const bool holds = static_cast<int16_t>(info->tgt_predicate) != 0;
@@ -304,9 +301,6 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
   if (status) return s.answer(status);
   // What is computed is so once for each row.
   const char* const end = near == target.shape ? "" : " OFFSET 0";
-  const auto meets = [&](const std::string& shape) {
-    return relation + ("(" + shape + ", " + joined.shape + ")");
-  };
   const Turns turns(joined, relation);
   std::string columns = columns_sql(s, target, info->num_tgt_columns, info->tgt_column_list),
               statistics;
@@ -337,9 +331,9 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
   answer_statement(s, "SELECT " + columns + " FROM " + target.table +
                           " CROSS JOIN LATERAL (SELECT " + near + " AS kob_shape" + end +
                           ") kob_near LEFT JOIN LATERAL (SELECT " + statistics + " FROM " +
-                          joined.table + " WHERE " + meets("kob_near.kob_shape") +
-                          also(info->join_where) + ") kob_joined ON true" + condition.where() +
-                          condition.tail());
+                          joined.table + " WHERE " + relation + "(kob_near.kob_shape, " +
+                          joined.shape + ")" + also(info->join_where) + ") kob_joined ON true" +
+                          condition.where() + condition.tail());
 }
 
 // The columns keep their types, and what lies beside the shapes comes along.

@@ -6,6 +6,7 @@
 #include "kob/layer_attributes.h"
 #include "own/layers/layer_index.h"
 #include "own/layers/shape_extras.h"
+#include "own/layers/surround_sql.h"
 #include "own/session/catalogue.h"
 #include "own/tables/grid_sql.h"
 #include "server/store/database/texts.h"
@@ -380,19 +381,19 @@ std::string shape_data_sql() {
   return std::string(kPlainFunctions) + kShapeFunctions + kPlaces;
 }
 std::string turn_functions_sql() {
-  return kTurnFunctions;
+  return kTurnFunctions + surround_functions_sql();
 }
 
 // A store may be older than this server's functions, or than PostGIS in its database.
 int32_t need_shape_functions(Session& s) {
   const auto are_there = [&] {
-    Statement row = s.database.prepare("SELECT to_regproc('kob_store.kob_in_frame') IS NOT NULL");
+    Statement row = s.database.prepare("SELECT to_regproc('kob_store.kob_around') IS NOT NULL");
     return row.step() && row.number(0);
   };
   if (are_there()) return GXE_SUCCESS;
   int32_t status = s.alone([&] {
     const int32_t made = make_catalogue(s);
-    return made ? made : s.run((std::string(kShapeFunctions) + kTurnFunctions).c_str());
+    return made ? made : s.run((kShapeFunctions + turn_functions_sql()).c_str());
   });
   if (!status && are_there()) return GXE_SUCCESS;
   return s.error(GXE_RELEASE_UNSUPPORTED, kUnsupported,

@@ -2,9 +2,7 @@
 
 #include <cmath>
 
-#include "own/session/catalogue.h"
 #include "own/tables/grid_sql.h"
-#include "server/store/database/texts.h"
 
 namespace kob::store {
 namespace {
@@ -20,13 +18,10 @@ IF FOUND AND to_regproc('kob_store.kob_around') IS NULL THEN
 -- What is left of an area without others, which may lie a turn away.
 CREATE FUNCTION kob_store.kob_without(area geometry, others geometry, turn double precision)
   RETURNS geometry LANGUAGE plpgsql IMMUTABLE PARALLEL SAFE SET search_path FROM CURRENT AS $$
-DECLARE
-  o CONSTANT float8 := 0;
-  l CONSTANT float8 := 1;
 BEGIN
   FOR i IN -1 .. 1 LOOP
-    area := coalesce(ST_Difference(area, ST_Affine(others, l, o, o, o, l, o, o, o, l,
-      turn * i::float8, o, o), (-1)::float8), area);
+    area := coalesce(ST_Difference(area, kob_store.kob_moved(others, turn * i::float8),
+      (-1)::float8), area);
   END LOOP;
   RETURN area;
 END $$;
@@ -53,7 +48,6 @@ DECLARE
   is_area CONSTANT boolean := ST_Dimension(shape) = 2;
   lines geometry := CASE WHEN is_area THEN ST_Boundary(shape) ELSE shape END;
   o CONSTANT float8 := 0;
-  l CONSTANT float8 := 1;
   place record;
   first geometry;
   away float8;
@@ -67,8 +61,7 @@ BEGIN
   -- An area has no border where it goes on at the other end, and none along a pole.
   IF is_area AND ST_XMax(shape::box3d) - ST_XMin(shape::box3d) >= turn THEN
     lines := ST_Difference(lines, ST_Union(ARRAY[
-      ST_Affine(lines, l, o, o, o, l, o, o, o, l, turn, o, o),
-      ST_Affine(lines, l, o, o, o, l, o, o, o, l, -turn, o, o),
+      kob_store.kob_moved(lines, turn), kob_store.kob_moved(lines, -turn),
       ST_SetSRID(ST_MakeLine(ST_Point(-far, turn / '4'), ST_Point(far, turn / '4')), ST_SRID(shape)),
       ST_SetSRID(ST_MakeLine(ST_Point(-far, -turn / '4'), ST_Point(far, -turn / '4')), ST_SRID(shape))]),
       (-1)::float8);
@@ -92,8 +85,8 @@ BEGIN
         ST_Buffer(ST_MakeLine(flat), abs(metres), 64),
         CASE WHEN is_polar THEN greatest(step / '30', abs(metres) / '50') ELSE step END),
         first::geography, turn);
-      near := pg_catalog.array_append(near, ST_Affine(around, l, o, o, o, l, o, o, o, l,
-        turn * round((ST_X(first) - ST_X(ST_Centroid(ST_Envelope(around)))) / turn), o, o));
+      near := pg_catalog.array_append(near, kob_store.kob_moved(around,
+        turn * round((ST_X(first) - ST_X(ST_Centroid(ST_Envelope(around)))) / turn)));
       first := CASE WHEN NOT place.is_last THEN place.geom END;
       flat := NULL;
     END IF;
@@ -113,18 +106,6 @@ END $kob$;
 
 std::string surround_functions_sql() {
   return kSurroundFunctions;
-}
-
-int32_t need_surround_functions(Session& s) {
-  const auto are_there = [&] {
-    Statement row = s.database.prepare("SELECT to_regproc('kob_store.kob_around') IS NOT NULL");
-    return row.step() && row.number(0);
-  };
-  if (are_there()) return GXE_SUCCESS;
-  const int32_t status = s.alone([&] { return s.run(kSurroundFunctions); });
-  if (!status && are_there()) return GXE_SUCCESS;
-  return s.error(GXE_RELEASE_UNSUPPORTED, kUnsupported,
-                 u"the store lacks functions for buffers: its owner must ask for one first");
 }
 
 // PostGIS makes a buffer on a map that about fits the place. That is fast, and good enough for what

@@ -4,14 +4,11 @@
 
 #include <string>
 
-#include "server/store/session/session.h"
-
 namespace kob::store {
 
-// Makes kob_around(shape, metres), which surrounds what is too large for one map.
+// Makes kob_around(shape, metres), which surrounds what is too large for one map, by functions of
+// shape_sql.cpp.
 std::string surround_functions_sql();
-// Refuses when it is not there: somebody who owns the store has to open it.
-int32_t need_surround_functions(Session& s);
 
 // `shape` is one as a statement calls it. The result goes on beyond the 180th meridian.
 std::string surround_on_earth(const std::string& shape, double metres);

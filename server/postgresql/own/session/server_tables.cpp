@@ -5,7 +5,6 @@
 #include "own/guards/guards.h"
 #include "own/guards/parts.h"
 #include "own/layers/shape_sql.h"
-#include "own/layers/surround_sql.h"
 #include "own/rasters/lost_images.h"
 #include "own/rasters/raster_tables.h"
 #include "own/session/catalogue.h"
@@ -275,7 +274,7 @@ std::string second_format_sql() {
          beside_tables_sql() + concerned_tables_sql() + share_rights_sql() + archived_states_sql() +
          retyped_columns_sql() + write_history_sql() + default_history_sql() + leftovers_sql() +
          xml_tables_sql() + makers_sql() + fulltext_functions_sql() + copy_raster_sql() +
-         lost_images_sql() + turn_functions_sql() + surround_functions_sql() +
+         lost_images_sql() + turn_functions_sql() +
          "ALTER TABLE kob_store.kob_given_rights DROP CONSTRAINT IF EXISTS "
          "kob_given_rights_pkey;"
          // What entries were like that can't follow their table (foreign_changes.cpp).
