@@ -1,12 +1,11 @@
 // Locks between editors: two connections, two processes, and one that dies.
 #include <sqlite3.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
-#include <csignal>
 #include <filesystem>
 #include <functional>
 
+#include "tests/support/killed.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -50,14 +49,18 @@ class Locks : public kob::test::Store {
     EXPECT_EQ(status, '0');
     close(ready[0]);
     close(ready[1]);
+    if (!kob::test::TestStore::is_sqlite())
+      sessions_ = store_.psql(
+          "SELECT string_agg(pid::text, ', ') FROM pg_stat_activity WHERE datname = "
+          "current_database() AND usename = 'anna'");
     return child;
   }
-  static void kill_and_wait(pid_t child) {
-    kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
+  void kill_and_wait(pid_t child) {
+    kob::test::kill_and_wait(child, store_, "pid IN (" + sessions_ + ")");
   }
 
   GX_CONNECTION* other_ = nullptr;
+  std::string sessions_ = "0";  // of the process that was started
 };
 
 TEST_F(Locks, RowsAreTakenWholeAndOutliveARollback) {

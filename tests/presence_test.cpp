@@ -1,14 +1,13 @@
 // Who has a store open, what they do, and the storage parameters that they share.
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <functional>
 #include <iterator>
 
+#include "tests/support/killed.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -43,16 +42,8 @@ class Presence : public kob::test::Store {
     close(ready[1]);
     return child;
   }
-  // PostgreSQL notices a moment later that somebody has gone.
   void kill_and_wait(pid_t child, const std::string& users) {
-    kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
-    if (kob::test::TestStore::is_sqlite()) return;
-    const std::string left =
-        "SELECT count(*) FROM pg_stat_activity WHERE datname = "
-        "current_database() AND usename IN (" +
-        users + ")";
-    for (int i = 0; i < 1000 && store_.psql(left) != "0"; ++i) usleep(10'000);
+    kob::test::kill_and_wait(child, store_, "usename IN (" + users + ")");
   }
   GX_CONNECTION* connect(const char* user) {
     GX_ERROR_A error{};
