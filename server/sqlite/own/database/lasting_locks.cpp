@@ -1,11 +1,13 @@
 #include "own/database/lasting_locks.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <pthread.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <bit>
@@ -13,7 +15,13 @@
 #include <climits>
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <memory>
 #include <new>
+#include <string>
+#include <string_view>
 #include <type_traits>
 
 namespace kob::store {
@@ -48,34 +56,86 @@ int open_anew(int file, int access) {
   return open(path, access | O_CLOEXEC);
 }
 
-// --- What a child has of them
+// --- What a child has of its parent
 
 // The files that were open when this process was forked, once for each such fork.
 struct Inherited {
   dev_t device;
   ino_t inode;
+  bool was_ours;  // else the application had it open by SQLite itself
   const Inherited* next;
 };
-const Inherited* inherited = nullptr;
+std::atomic<const Inherited*> inherited = nullptr;
+
+void note_inherited(const struct stat& file, bool was_ours) {
+  const Inherited* const others = inherited;
+  if (auto* const one = new (std::nothrow) Inherited{file.st_dev, file.st_ino, was_ours, others})
+    inherited = one;
+}
+
+// The parent has this descriptor, too, with the same locks.
+void put_in_its_place(int file, int own) {
+  dup3(own, file, O_CLOEXEC);
+  close(own);
+}
+
+// Those of the application are looked for when this library first opens a store.
+std::atomic<bool> must_look = false;
 
 // A child has the descriptors, too: the locks would live as long as it, also when its parent was
 // killed in a transaction. Connections of the application that were open may still use them or
 // close them there, so others take their places.
 void leave_to_parent() {
+  must_look = true;
   for (int i = 0; i < kMostFiles / kBits; ++i) {
     for (uint64_t files = lasting[i].exchange(0); files; files &= files - 1) {
       const int file = i * kBits + std::countr_zero(files);
       struct stat found {};
       fstat(file, &found);
-      if (auto* const one = new (std::nothrow) Inherited{found.st_dev, found.st_ino, inherited})
-        inherited = one;
+      note_inherited(found, true);
       int own = open_anew(file, O_RDWR);
       if (own < 0) own = open_anew(file, O_RDONLY);
       if (own < 0) own = memfd_create("", MFD_CLOEXEC);  // without /proc, or without the right
-      if (own < 0) continue;
-      dup3(own, file, O_CLOEXEC);
-      close(own);
+      if (own >= 0) put_in_its_place(file, own);
     }
+  }
+}
+
+// Few processes have any, and some have thousands of descriptors.
+bool has_index_of_log() {
+  std::ifstream mapped("/proc/self/maps");
+  for (std::string line; std::getline(mapped, line);)
+    if (line.find("-shm") != line.npos) return true;
+  return false;
+}
+
+// False also where the system doesn't tell.
+bool is_without_lock(const std::string& file) {
+  std::ifstream about("/proc/self/fdinfo/" + file);
+  const std::string text(std::istreambuf_iterator<char>(about), {});
+  return text.starts_with("pos:") && text.find("lock:") == text.npos;
+}
+
+// SQLite has a lock on the index of a log for as long as that is open. Without one it came from the
+// parent. The application may go on with what it has inherited, against SQLite's advice: so it gets
+// lasting locks there, which it keeps when this library closes the same index.
+void look_for_inherited() {
+  if (!has_index_of_log()) return;
+  const std::unique_ptr<DIR, int (*)(DIR*)> files(opendir("/proc/self/fd"), closedir);
+  while (const dirent* const entry = files ? readdir(files.get()) : nullptr) {
+    char place[PATH_MAX];
+    const ssize_t size = readlinkat(dirfd(files.get()), entry->d_name, place, sizeof place);
+    const std::string_view path(place, std::max<ssize_t>(size, 0));
+    const size_t end = path.rfind("-shm");  // " (deleted)" may stand behind it
+    struct stat store {};
+    if (end == path.npos || stat(std::string(path.substr(0, end)).c_str(), &store) != 0) continue;
+    const int file = std::atoi(entry->d_name);
+    const bool is_sqlites = (fcntl(file, F_GETFL) & O_ACCMODE) == O_RDWR;
+    const int own = is_sqlites && is_without_lock(entry->d_name) ? open_anew(file, O_RDWR) : -1;
+    if (own < 0) continue;
+    put_in_its_place(file, own);
+    make_last(file);
+    note_inherited(store, false);
   }
 }
 
@@ -113,12 +173,13 @@ int close_file(int file) {
 // SQLite knows a file by its device and inode, and has one record for all who have it open in a
 // process: their locks, and the index of the log. A child inherits that. It would wait for ever for
 // locks of its parent, or write by the index of a log that is gone. So a store that its parent had
-// open is on another device for it.
+// open is on another device for it; if that was the application, for this library alone.
 int with_own_device(int result, struct stat* found) {
   constexpr int kNoDevice = 32;  // the bits from here on have no use
   const dev_t device = found->st_dev;
   for (const Inherited* file = inherited; result == 0 && file; file = file->next)
-    if (file->device == device && file->inode == found->st_ino)
+    if (file->device == device && file->inode == found->st_ino &&
+        (file->was_ours || last_given != kNobody))
       found->st_dev += dev_t{1} << kNoDevice;
   return result;
 }
@@ -182,6 +243,14 @@ void prepare_lasting_locks(sqlite3_vfs* files) {
   replace("stat", look_at);
   replace("mmap", map);
   replace("fcntl", control);
+  must_look = true;
+}
+
+int open_store(sqlite3_vfs* files, const char* name, sqlite3_file* file, int flags, int* opened) {
+  if (must_look) look_for_inherited();
+  must_look = false;
+  const GivesLastingLocks here(true);
+  return files->xOpen(files, name, file, flags, opened);
 }
 
 GivesLastingLocks::GivesLastingLocks(bool can_last) {

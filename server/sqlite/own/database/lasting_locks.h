@@ -20,6 +20,9 @@ namespace kob::store {
 // Before any file is opened by these. Where SQLite can't be changed so, all stays as it is.
 void prepare_lasting_locks(sqlite3_vfs* files);
 
+// By their xOpen. SQLite shares nothing there with what was open when this process was forked.
+int open_store(sqlite3_vfs* files, const char* name, sqlite3_file* file, int flags, int* opened);
+
 // While it lives, the files that SQLite locks for the first time on this thread get lasting locks,
 // if they `can_last`.
 class GivesLastingLocks {

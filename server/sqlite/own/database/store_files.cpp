@@ -77,7 +77,8 @@ int try_to_open(const char* name, sqlite3_file* file, int flags, int* opened) {
     for (const char* ending : {"-wal", "-shm"}) share_beside(std::string(name) + ending, name);
   const bool is_store = name && flags & SQLITE_OPEN_MAIN_DB;
   const bool can_have_log = !is_store || why_no_log(name).empty();
-  const int result = usual()->xOpen(usual(), name, file, flags, opened);
+  const int result = is_store ? open_store(usual(), name, file, flags, opened)
+                              : usual()->xOpen(usual(), name, file, flags, opened);
   if (result != SQLITE_OK) return result;
   if (flags & SQLITE_OPEN_WAL)
     if (UsedLog* const log = log_of(sqlite3_database_file_object(name))) log->note_log();
