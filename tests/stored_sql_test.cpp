@@ -122,6 +122,16 @@ TEST_F(StoredSql, ReachesNoOtherFile) {
   EXPECT_EQ(number("SELECT count(*) FROM main.sqlite_schema WHERE name = 'own'"), 1);
 }
 
+// The names of columns, of which kob_finds() makes an index.
+TEST_F(StoredSql, IsNoName) {
+  const std::string call =
+      "kob_finds('a', '\"a\"); ATTACH ''" + other_ + "'' AS v; CREATE TABLE v.seen (a); --', 'a')";
+  run_by_hand("CREATE VIEW v AS SELECT " + call + " AS found");
+  EXPECT_EQ(run("SELECT * FROM v"), GXE_DBMS_ERROR);
+  EXPECT_EQ(number("SELECT 1 WHERE " + call), 1);
+  EXPECT_FALSE(std::filesystem::exists(other_));
+}
+
 // SQLite itself counts no arguments of these.
 TEST_F(StoredSql, CallsNoFunctionWithoutWhatItNeeds) {
   for (const char* call : {"kob_finds()", "kob_finds('a')", "kob_finds('a', 'b')", "kob_hash()"}) {
