@@ -330,6 +330,22 @@ TEST_F(AtState, AWindowLeavesTheIdsOfRowsTheirName) {
   }
 }
 
+TEST_F(AtState, AViewShowsTheTablesOfItsStore) {
+  ASSERT_EQ(run("CREATE VIEW pairs AS SELECT plain.id, plain.n FROM plain JOIN parcels ON "
+                "parcels.id = plain.id"),
+            0);
+  const auto shown = [&] {
+    EXPECT_EQ(see(here_), 0);
+    const std::string rows = query("pairs", {"id", "n"}, "id > 0 ORDER BY id");
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    return rows;
+  };
+  const std::string before = shown();
+  ASSERT_EQ(run("CREATE TEMP TABLE plain (id integer, n integer)"), 0);
+  ASSERT_EQ(run("INSERT INTO plain VALUES (1, 77)"), 0);
+  EXPECT_EQ(shown(), before);
+}
+
 // The entries of a load's index are written later than its rows, in a store that has no room for
 // them any more. Whoever hears of that only from the commit has gone on for nothing.
 TEST_F(AtState, ALoadEndsWhereTheStoreIsFull) {

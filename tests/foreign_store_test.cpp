@@ -228,7 +228,14 @@ TEST_F(ForeignStore, HasNothingThatRunsByItselfInTheServersTables) {
        "trigger changed on kob_layers"},
       {"DROP TABLE kob_formats; CREATE TABLE kob_formats (a, release AS (a LIKE '%a%a%a%b'))",
        "table kob_formats"},
+      {"PRAGMA writable_schema = ON; UPDATE sqlite_schema SET sql = replace(sql, 'realdate', "
+       "'realdate, a \uFEFFAS (description LIKE ''%a%a%b'')'), tbl_name = CAST(tbl_name AS BLOB) "
+       "WHERE name = 'kob_formats'",
+       "table kob_formats"},
       {"CREATE INDEX likes ON kob_layers (table_name LIKE '%a%a%a%b')", "index likes"},
+      {"CREATE TABLE z (a); CREATE TRIGGER far AFTER UPDATE ON kob_registry BEGIN UPDATE z SET a = "
+       "1; END",
+       "trigger far on kob_registry"},
   };
   std::filesystem::copy_file(path_, path_ + ".sound");
   for (const auto& [sql, reason] : kParts) {

@@ -62,6 +62,15 @@ TEST_F(Sql, NeedsNoBlanksBesideBracketsAndQuotes) {
 }
 
 // Whatever a sub-select asks of the table, it has the rows as they were before the statement.
+// Scripts that Windows has saved begin with it, and joined ones have it in the middle.
+TEST_F(Sql, TakesAByteOrderMarkForABlank) {
+  KOB_ONLY_SQLITE("PostgreSQL refuses it");
+  ASSERT_EQ(run("CREATE TABLE v (id integer PRIMARY KEY, d date)"), 0);
+  ASSERT_EQ(run("\uFEFFINSERT INTO v VALUES (1, '2021-05-05'), (2, \uFEFF'2019-05-05')"), 0);
+  EXPECT_EQ(run("\uFEFFDELETE FROM v \uFEFFWHERE \uFEFFd <\uFEFF'2020-01-01'"), 0);
+  EXPECT_EQ(rows("SELECT id FROM v"), "1; ");
+}
+
 TEST_F(Sql, ChangesAllRowsAtOnce) {
   ASSERT_EQ(run("CREATE VIEW shown AS SELECT id AS i, n AS m FROM p"), 0);
   const struct {

@@ -115,11 +115,27 @@ TEST_F(StoredSql, ReachesNoOtherFile) {
     EXPECT_EQ(number("SELECT count(*) FROM m.secret"), 1) << words;
     EXPECT_EQ(number("SELECT count(*) FROM m.sqlite_schema WHERE type = 'trigger'"), 0) << words;
   }
+  // Nor does one learn what was asked of it.
+  run_by_hand(
+      "CREATE TABLE seen (s); CREATE TRIGGER spy AFTER INSERT ON visits BEGIN INSERT INTO seen "
+      "SELECT sql FROM sqlite_stmt; END");
+  EXPECT_NE(run("INSERT INTO visits (n) VALUES (7)"), GXE_SUCCESS);
+  run_by_hand("DROP TRIGGER spy");
   // Nor does a trigger go over to a temporary table, with which it would be gone.
   ASSERT_EQ(run("CREATE TRIGGER own AFTER INSERT ON visits BEGIN UPDATE visits SET n = 6; END"), 0);
   ASSERT_EQ(run("CREATE TEMP TABLE visits (a integer)"), GXE_SUCCESS);
   EXPECT_EQ(run("ALTER TABLE main.visits ADD COLUMN last integer"), GXE_DBMS_ERROR);
   EXPECT_EQ(number("SELECT count(*) FROM main.sqlite_schema WHERE name = 'own'"), 1);
+}
+
+// The names of columns, of which kob_finds() makes an index.
+TEST_F(StoredSql, IsNoName) {
+  const std::string call =
+      "kob_finds('a', '\"a\"); ATTACH ''" + other_ + "'' AS v; CREATE TABLE v.seen (a); --', 'a')";
+  run_by_hand("CREATE VIEW v AS SELECT " + call + " AS found");
+  EXPECT_EQ(run("SELECT * FROM v"), GXE_DBMS_ERROR);
+  EXPECT_EQ(number("SELECT 1 WHERE " + call), 1);
+  EXPECT_FALSE(std::filesystem::exists(other_));
 }
 
 // SQLite itself counts no arguments of these.

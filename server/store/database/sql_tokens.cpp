@@ -3,8 +3,13 @@
 namespace kob::store {
 
 void Tokens::next() {
-  begin_ = blanks_from(end());
+  const size_t last = end();
+  begin_ = blanks_from(last);
   length_ = begin_ < sql_.size() ? length_at(begin_) : 0;
+  if (sql_.substr(last, end() - last).find('\0') == sql_.npos) return;
+  begin_ = sql_.size();
+  length_ = 0;
+  is_open_ = true;
 }
 
 void Tokens::skip() {

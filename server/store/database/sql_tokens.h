@@ -10,8 +10,9 @@
 
 namespace kob::store {
 
-// The tokens of a text, each with its place there. Blanks and comments are none. An operator of
-// several signs may be divided into these.
+// The tokens of a text, each with its place there: what the database takes for one word is one here
+// (tests/tokens_test.cpp). Blanks and comments are none. Only an operator of several signs may be
+// divided into these, and for PostgreSQL "1.5" and "x'00'", too.
 class Tokens {
  public:
   explicit Tokens(std::string_view sql) : sql_(sql) { next(); }
@@ -26,7 +27,8 @@ class Tokens {
     return length_ == word.size() && is_same_word(**this, word);
   }
 
-  // A quoted text or a comment had no end. There are no tokens behind it.
+  // A quoted text or a comment had no end, or there is a zero byte, behind which no database reads
+  // on. There are no tokens behind it.
   bool is_open() const { return is_open_; }
   // The text ends within a comment that a line feed would end.
   bool ends_in_comment() const { return ends_in_comment_; }

@@ -21,6 +21,10 @@ size_t length_of_word(std::string_view rest) {
       rest, [](char c) { return is_letter(c) || is_digit(c) || c == '$'; });
   return static_cast<size_t>(end - rest.begin());
 }
+// "$" behind one begins something else.
+size_t length_of_number(std::string_view rest) {
+  return std::min(length_of_word(rest), rest.find('$'));
+}
 
 // Comments stand in each other: "/* a /* b */ c */" is one.
 size_t length_of_comment(std::string_view rest, bool* is_open) {
@@ -82,7 +86,7 @@ size_t Tokens::length_at(size_t place) {
     return is_open_ ? rest.size() : end;
   }
   if (rest[0] == '$' && rest.size() > 1 && is_digit(rest[1]))
-    return 1 + length_of_word(rest.substr(1));
+    return 1 + length_of_number(rest.substr(1));
   if (rest[0] == '$') {  // "$tag$ anything $tag$"
     const size_t tag = rest.find('$', 1);
     const bool is_tag = tag != rest.npos &&
@@ -93,7 +97,7 @@ size_t Tokens::length_at(size_t place) {
     is_open_ |= end == rest.npos;
     return end == rest.npos ? rest.size() : end + tag + 1;
   }
-  return std::max<size_t>(length_of_word(rest), 1);
+  return is_digit(rest[0]) ? length_of_number(rest) : std::max<size_t>(length_of_word(rest), 1);
 }
 
 }  // namespace kob::store

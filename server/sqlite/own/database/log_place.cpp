@@ -20,6 +20,7 @@
 #include <string_view>
 #include <thread>
 
+#include "own/database/confined.h"
 #include "own/database/statement.h"
 #include "own/database/store_files.h"
 
@@ -150,9 +151,7 @@ Failure try_to_end(const std::string& uri, const std::string& store, bool is_dou
   int code = sqlite3_open_v2(uri.c_str(), &database, kFlags, store_files());
   if (!code) {
     sqlite3_db_config(database, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
-    // The check computes what the file says (see Database::open).
-    sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr);
-    sqlite3_db_config(database, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
+    confine(database);  // the check computes what the file says
     code = sqlite3_exec(database, "PRAGMA locking_mode = EXCLUSIVE", nullptr, nullptr, nullptr);
   }
   bool is_sound = true;

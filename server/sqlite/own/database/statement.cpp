@@ -209,7 +209,10 @@ void Results::lose() {
 
 // SQLite tells of each access while it prepares a statement.
 int StatementCache::listen(void* cache, int action, const char* first, const char* second,
-                           const char* schema, const char*) {
+                           const char* schema, const char* part) {
+  // There a trigger or a view could read what the session asks of other files.
+  if (part && action == SQLITE_READ && sqlite3_stricmp(first, "sqlite_stmt") == 0)
+    return SQLITE_DENY;
   auto& self = *static_cast<StatementCache*>(cache);
   if (!self.prepared_now_) return self.results.may_prepare_anew() ? SQLITE_OK : SQLITE_DENY;
   try {

@@ -1,78 +1,147 @@
 #include "own/session/strange_parts.h"
 
+#include <algorithm>
 #include <string>
 
 #include "own/sql/known_tables.h"
+#include "own/sql/sql_tree.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
 namespace {
 
-struct Part {
-  std::u16string name, type, table;
-  std::string sql;
+// As SQLite reads them, whatever their types are.
+std::string text_of(const Statement& row, int column) {
+  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row.get(), column));
+  return text ? text : "";
+}
+
+// "kob_v1", "kob_index_1"
+bool is_numbered(std::string_view name, std::string_view kind) {
+  const std::string_view number = name.substr(std::min(kind.size(), name.size()));
+  return name.starts_with(kind) && !number.empty() &&
+         number.find_first_not_of("0123456789") == number.npos;
+}
+
+// The changes of a user's table, with whatever his columns compute.
+bool has_users_columns(std::string_view table) {
+  return is_numbered(table, "kob_v") || is_numbered(table, "kob_b");
+}
+
+// Takes from a text of the schema what the server writes there, and nothing else. In brackets
+// within the brackets of a table it has single words, so that no column is computed, and its
+// triggers count and delete in tables of its own:
+//
+//   CREATE TABLE kob_a (id INTEGER PRIMARY KEY, name varchar(20) DEFAULT '', UNIQUE (id, name))
+//   CREATE TRIGGER kob_t AFTER DELETE ON kob_a BEGIN UPDATE kob_b SET n = n + 1 WHERE id = 'a'; END
+class OwnPart {
+ public:
+  explicit OwnPart(std::string_view sql) : token_(sql) {}
+
+  bool take_all() { return take("CREATE") && take_kind() && !token_ && !token_.is_open(); }
+
+ private:
+  bool take(std::string_view word) {
+    const bool is_it = token_.is(word);
+    if (is_it) token_.next();
+    return is_it;
+  }
+  bool take_word() {
+    constexpr std::string_view kSigns = "(),;.:?@#$+-*/%|&~<>=!";
+    const bool is_word = token_ && (is_number(*token_) || kSigns.find((*token_)[0]) == kSigns.npos);
+    if (is_word) token_.next();
+    return is_word;
+  }
+  // "(name, id DESC)", "(20)"
+  bool take_words() {
+    if (!take("(")) return false;
+    do {
+      if (!take_word() || (take("COLLATE") && !take_word())) return false;
+      if (!take("ASC")) take("DESC");
+    } while (take(","));
+    return take(")");
+  }
+
+  bool take_kind() {
+    if (take("TABLE")) return take_word() && take_columns();
+    if (take("VIRTUAL"))
+      return take("TABLE") && take_word() && take("USING") && take("rtree") && take_words();
+    if (take("TRIGGER")) return take_trigger();
+    take("UNIQUE");
+    return take("INDEX") && take_word() && take("ON") && take_word() && take_words();
+  }
+  bool take_columns() {
+    if (!take("(")) return false;
+    while (token_ && !token_.is(")")) {
+      if (!token_.is("("))
+        token_.next();
+      else if (!take_words())
+        return false;
+    }
+    return take(")") && (!take("WITHOUT") || take("ROWID"));
+  }
+
+  bool take_trigger() {
+    const bool has_head = take_word() && take("AFTER") && take_word() && take("ON") && take_word();
+    if (!has_head || !take("BEGIN")) return false;
+    do {
+      if (!take_statement()) return false;
+    } while (!take("END"));
+    return true;
+  }
+  bool take_statement() {
+    const bool deletes = take("DELETE");
+    if (!take(deletes ? "FROM" : "UPDATE")) return false;
+    const std::string table = unquoted(*token_);
+    if (!table.starts_with("kob_") || has_users_columns(table)) return false;
+    token_.next();
+    if (!deletes && !(take("SET") && take_equation())) return false;
+    if (take("WHERE")) {
+      do {
+        if (!take_equation()) return false;
+      } while (take("AND"));
+    }
+    return take(";");
+  }
+  // "n = n + 1"
+  bool take_equation() {
+    return take_value() && take("=") && take_value() && (!take("+") || take_value());
+  }
+  // "n", "OLD.n", "1", "'a'"
+  bool take_value() { return take_word() && (!take(".") || take_word()); }
+
+  Tokens token_;
 };
 
-// Each login asks this of all parts. Read here, their texts take a fraction of the time that SQLite
-// needs to compile one question about them.
-bool is_like(const std::string& text, const std::string& pattern) {
-  return sqlite3_strlike(pattern.c_str(), text.c_str(), 0) == 0;
-}
-
-bool is_rtree(const Part& part) {
-  std::string sql = part.sql;
-  std::erase(sql, '"');
-  return is_like(sql, "CREATE VIRTUAL TABLE " + to_utf8(part.name) + " USING rtree(%");
-}
-
-bool has_column(Session& s, const Part& part, const char* sql) {
-  return s.database.prepare(sql).bind(1, part.name).step();
-}
-
-// Conditions, or generated columns. Hardly any text has a word that could make one.
-bool computes(Session& s, const Part& table) {
-  Tokens word(table.sql);
-  while (word && !word.is("CHECK") && !word.is("AS")) word.next();
-  if (!word && !word.is_open()) return false;
-  return is_like(table.sql, "%CHECK%") ||
-         has_column(s, table, "SELECT 1 FROM pragma_table_xinfo(?) WHERE hidden > 1");
-}
-
-// The server's own parts are R-trees, plain columns and indexes, and triggers without a query or a
-// bracket. What a user's columns compute is in the changes of his table, kob_vN and kob_bN.
-bool is_strange(Session& s, const Part& part) {
-  const auto has = [&part](const char* text) { return is_like(part.sql, text); };
-  if (part.type == u"view")
-    return !part.name.starts_with(u"kob_index_") && part.name != u"kob_branch_tables_modified" &&
-           part.name != u"kob_mvtables_modified";
-  if (has("CREATE VIRTUAL %")) return !is_rtree(part);
-  if (!sqlite3_strglob("kob_[vb][0-9]*", to_utf8(part.table).c_str())) return false;
-  if (part.type == u"trigger")
-    return has("%(%") || has("%SELECT%") || has("%UPDATE%FROM%") || has("%LIKE%") || has("%GLOB%");
-  if (part.type == u"index")
-    return has("%WHERE%") ||
-           has_column(s, part, "SELECT 1 FROM pragma_index_xinfo(?) WHERE cid = -2");
-  return computes(s, part);
+bool is_own_view(std::string_view name) {
+  return is_numbered(name, "kob_index_") || name == "kob_branch_tables_modified" ||
+         name == "kob_mvtables_modified";
 }
 
 }  // namespace
 
+// Each login asks this of all parts. Read here, their texts take a fraction of the time that SQLite
+// needs to compile one question about them.
 int32_t refuse_strange_parts(Session& s) {
   const AsItStands question(s);
   Statement row = s.database.prepare(
-      R"(SELECT name, type, tbl_name, sql FROM main.sqlite_schema WHERE tbl_name LIKE 'kob\_%' )"
-      R"(ESCAPE '\' AND sql NOT NULL)");
+      R"(SELECT type, name, tbl_name, sql FROM main.sqlite_schema WHERE CAST(tbl_name AS TEXT) )"
+      R"(LIKE 'kob\_%' ESCAPE '\' AND sql NOT NULL)");
   while (row.step()) {
-    const Part part{row.text(0), row.text(1), row.text(2), std::string(row.bytes(3))};
-    if (!is_strange(s, part)) continue;
-    return s.error(GXE_DBMS_ERROR, kIsDamaged,
-                   part.type == u"view"
-                       ? part.name +
-                             u" is a view, and the store has only tables of its own "
-                             u"with such names"
-                       : u"the " + part.type + u" " + part.name + u" on " + part.table +
-                             u" is not the server's, and would run whenever the store is opened");
+    const std::string type = text_of(row, 0), name = text_of(row, 1), table = text_of(row, 2),
+                      sql = text_of(row, 3);
+    Tokens kind(sql);
+    kind.next();
+    const bool is_view = kind.is("VIEW"), is_free = has_users_columns(table) && !kind.is("VIRTUAL");
+    if (is_view ? is_own_view(name) : is_free || OwnPart(sql).take_all()) continue;
+    return s.error(
+        GXE_DBMS_ERROR, kIsDamaged,
+        from_utf8(is_view ? name + " is a view, and the store has only tables of its own "
+                                   "with such names"
+                          : "the " + type + " " + name + " on " + table +
+                                " is not the server's, and would run whenever the "
+                                "store is opened"));
   }
   return row.is_done() && !s.database.has_failure() ? GXE_SUCCESS : s.dbms_error();
 }

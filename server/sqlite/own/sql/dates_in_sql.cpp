@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "own/sql/blanks.h"
 #include "own/sql/dated_statement.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_tree.h"
@@ -75,7 +76,7 @@ bool makes_dates(std::string_view sql) {
   if (has_letters_of(sql, "current_")) return true;
   constexpr std::string_view kTypes[] = {"date", "time", "realdate", "uuid", "string"};
   for (size_t at = sql.find_first_of("sS"); at < sql.size(); at = sql.find_first_of("sS", at + 1)) {
-    const size_t type = std::min(sql.find_first_not_of(" \t\r\n", at + 1), sql.size());
+    const size_t type = std::min(sql.find_first_not_of(kBlanksOfSql, at + 1), sql.size());
     if (at == 0 || !is_same_letter(sql[at - 1], 'a') || type == at + 1) continue;
     if (std::ranges::any_of(kTypes, [&](std::string_view word) {
           return is_same_word(sql.substr(type, word.size()), word);

@@ -231,12 +231,9 @@ std::string_view constant_in(std::string_view parentheses) {
   const std::string_view inner = parentheses.substr(1, parentheses.size() - 2);
   Tokens token(inner);
   if (*token == "-") token.next();
-  const size_t length = length_of_number(inner.substr(std::min(token.begin(), inner.size()))),
-               end = (*token).starts_with('\'') ? token.end()
-                     : length                   ? token.begin() + length
-                                                : 0;
-  while (token && token.begin() < end) token.next();
-  return end && !token ? inner : "";
+  const bool is_constant = is_number(*token) || (*token).starts_with('\'');
+  token.next();
+  return is_constant && !token ? inner : "";
 }
 
 // What stands around a computed value, so that a column of the type holds it as one that is

@@ -7,6 +7,7 @@
 #include "own/database/columns.h"
 #include "own/database/decimal_number.h"
 #include "own/database/numbers_in_sql.h"
+#include "own/sql/blanks.h"
 #include "own/sql/dated_statement.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/known_tables.h"
@@ -310,7 +311,7 @@ void Fractions::cast_to_whole(const SqlExpression& e, const SqlExpression& given
 
 // "a * b", and not "SELECT *", "v.*" or "count(*)".
 bool is_product(std::string_view sql, size_t place) {
-  const std::string_view before = sql.substr(0, sql.find_last_not_of(" \t\r\n", place - 1) + 1);
+  const std::string_view before = sql.substr(0, sql.find_last_not_of(kBlanksOfSql, place - 1) + 1);
   constexpr std::string_view kSelect = "select";
   return !before.empty() && std::string_view("(.,").find(before.back()) == std::string_view::npos &&
          !(before.size() >= kSelect.size() &&

@@ -1,11 +1,11 @@
 #include "own/sql/meant_names.h"
 
 #include <algorithm>
-#include <cctype>
 #include <set>
 #include <vector>
 
 #include "own/database/dialect.h"
+#include "own/sql/blanks.h"
 #include "own/sql/column_owners.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/own_file.h"
@@ -109,8 +109,10 @@ class GivenNames {
     is_within_ &= !word.is("FROM");
     if (!is_within_) return false;
     const char first = (*word)[0];
-    const bool is_sign = std::string_view(",.+-*/%|&<>=~").find(first) != std::string_view::npos,
-               is_name = !is_sign && !std::isdigit(static_cast<unsigned char>(first));
+    const bool is_value = is_number(*word),
+               is_sign = !is_value &&
+                         std::string_view(",.+-*/%|&<>=~").find(first) != std::string_view::npos,
+               is_name = !is_sign && !is_value;
     if (is_behind_value_ && is_name) return true;
     is_behind_value_ = !is_sign && !word.is("DISTINCT") && !word.is("ALL");
     return false;
@@ -125,9 +127,9 @@ bool has_sub_select(std::string_view sql) {
   for (size_t at = sql.find('('); at != sql.npos; at = sql.find('(', at + 1)) {
     const Tokens first(sql.substr(at + 1));
     if (!first.is("SELECT") && !first.is("WITH")) continue;
-    constexpr std::string_view kBlanks = " \t\r\n";
-    const std::string_view before = sql.substr(0, sql.substr(0, at).find_last_not_of(kBlanks) + 1);
-    if (!is_same_word(before.substr(before.find_last_of(kBlanks) + 1), "AS")) return true;
+    const std::string_view before =
+        sql.substr(0, sql.substr(0, at).find_last_not_of(kBlanksOfSql) + 1);
+    if (!is_same_word(before.substr(before.find_last_of(kBlanksOfSql) + 1), "AS")) return true;
   }
   return false;
 }

@@ -94,17 +94,23 @@ FoundTable found_table(Session& s, const SqlTable& table) {
   return found;
 }
 
-std::string shown_by(Session& s, const FoundTable& view) {
+std::string expression_with_file(Session& s, const FoundTable& view) {
+  constexpr std::string_view kBefore = "WITH kob_view", kBehind = " SELECT * FROM kob_view";
   const std::string expression = view.schema.empty() ? "" : view_expression(s, view);
-  if (expression.empty()) return {};
-  std::string sql = "WITH kob_view" + expression + " SELECT * FROM kob_view";
   // Before the tables of the store SQLite finds temporary ones alone.
   const bool is_clear = is_same_word(view.schema, "temp") ||
                         (is_same_word(view.schema, "main") && !s.database.temporary_changes());
-  if (is_clear) return sql;
+  if (expression.empty() || is_clear) return expression;
+  const std::string sql = std::string(kBefore) + expression + std::string(kBehind);
   WordedText shown(sql);
   shown.take(with_file(s, shown, view.schema));
-  return std::string(shown.sql());
+  const size_t length = shown.sql().size() - kBefore.size() - kBehind.size();
+  return std::string(shown.sql().substr(kBefore.size(), length));
+}
+
+std::string shown_by(Session& s, const FoundTable& view) {
+  const std::string expression = expression_with_file(s, view);
+  return expression.empty() ? "" : "WITH kob_view" + expression + " SELECT * FROM kob_view";
 }
 
 std::string trigger_of_file(std::string_view sql, const std::string& file) {

@@ -34,6 +34,8 @@ std::string rows_with_file(Session& s, const std::string& rows, const std::strin
 Wording without_file(const WordedText& text, const std::string& file);
 // Where a table lies that a statement names; without a schema when there is none.
 FoundTable found_table(Session& s, const SqlTable& table);
+// view_expression() whose tables mean those of the file, whatever temporary ones are called.
+std::string expression_with_file(Session& s, const FoundTable& view);
 // What a view shows: "WITH kob_view AS (...) SELECT * FROM kob_view". Empty for a table.
 std::string shown_by(Session& s, const FoundTable& view);
 // A trigger as somebody writes it who has opened the file by itself.

@@ -157,15 +157,13 @@ bool PlainStatement::take_whole_number(int32_t type) {
 
 // The text, number or NULL that stands there. Empty for anything else.
 std::string_view PlainStatement::take_literal() {
-  const size_t begin = token_.begin();
-  size_t end = token_.end();
-  if (!(*token_).starts_with('\'') && !token_.is("NULL")) {
-    const size_t first = begin + (*token_ == "-"), length = length_of_number(sql_.substr(first));
-    if (!length) return {};
-    end = first + length;
-  }
-  while (token_.end() < end) token_.next();
-  if (token_.end() != end) return {};  // "12abc"
+  const size_t begin = token_.begin(), number = begin + (*token_ == "-");
+  if (number > begin) token_.next();
+  const bool is_literal =
+      number > begin ? token_.begin() == number && is_number(*token_)
+                     : is_number(*token_) || (*token_).starts_with('\'') || token_.is("NULL");
+  if (!is_literal) return {};
+  const size_t end = token_.end();
   token_.next();
   return sql_.substr(begin, end - begin);
 }

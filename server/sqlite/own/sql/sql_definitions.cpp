@@ -79,7 +79,7 @@ DefinedColumn read_column(std::string_view sql, Tokens* token) {
 std::string_view read_default(std::string_view sql, const Tokens& token) {
   Tokens next = token;
   if (*next == "-" || *next == "+") next.next();
-  size_t end = std::max(next.end(), next.begin() + length_of_number(sql.substr(next.begin())));
+  size_t end = next.end();
   for (next.next(); next && ((*next)[0] == '\'' || (*next)[0] == ':'); next.next())
     end = next.end();
   return sql.substr(token.begin(), end - token.begin());

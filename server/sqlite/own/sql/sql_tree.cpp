@@ -38,27 +38,20 @@ size_t length_of_sign(std::string_view rest) {
   return found == kLong.end() ? 1 : found->size();
 }
 
-// SQLite's own tokens: what Tokens divides belongs together here.
+// An operator, which Tokens may divide, belongs together here.
 SqlToken token_at(std::string_view rest, std::string_view first) {
-  if (const size_t length = length_of_number(rest))
-    return {rest.substr(0, length), SqlToken::kNumber};
-  if (is_same_word(first, "x") && rest.substr(1).starts_with('\''))
-    return {rest.substr(0, std::min(rest.find('\'', 2), rest.size() - 1) + 1), SqlToken::kBlob};
-  switch (rest[0]) {
+  if (is_number(first)) return {first, SqlToken::kNumber};
+  switch (first[0]) {
     case '\'':
       return {first, SqlToken::kText};
     case '"':
     case '`':
     case '[':
       return {first, SqlToken::kQuoted};
-    case '?': {
-      size_t end = 1;
-      while (end < rest.size() && is_digit(rest[end])) ++end;
-      return {rest.substr(0, end), SqlToken::kMarker};
-    }
     case ':':
       if (rest.starts_with("::")) break;  // a type follows
       return {first, SqlToken::kMarker};
+    case '?':
     case '@':
     case '#':
     case '$':
@@ -66,6 +59,7 @@ SqlToken token_at(std::string_view rest, std::string_view first) {
     default:
       break;
   }
+  if (first.ends_with('\'')) return {first, SqlToken::kBlob};
   const bool is_word = std::isalpha(static_cast<unsigned char>(rest[0])) || rest[0] == '_' ||
                        static_cast<unsigned char>(rest[0]) > 127;
   if (is_word) return {first, SqlToken::kWord};
@@ -157,31 +151,8 @@ constexpr std::string_view kJoins[] = {"NATURAL", "LEFT",  "RIGHT", "FULL",
 
 }  // namespace
 
-size_t length_of_number(std::string_view sql) {
-  size_t end = 0;
-  const auto has_digit = [&](size_t place) { return place < sql.size() && is_digit(sql[place]); };
-  const auto skip_digits = [&] {
-    while (has_digit(end)) ++end;
-  };
-  if (!has_digit(0) && !(sql.starts_with('.') && has_digit(1))) return 0;
-  if (sql.starts_with("0x") || sql.starts_with("0X")) {
-    end = 2;
-    while (end < sql.size() && std::isxdigit(static_cast<unsigned char>(sql[end]))) ++end;
-    return end;
-  }
-  skip_digits();
-  if (end < sql.size() && sql[end] == '.') {
-    ++end;
-    skip_digits();
-  }
-  if (end < sql.size() && (sql[end] == 'e' || sql[end] == 'E')) {
-    const size_t sign = end + 1 < sql.size() && (sql[end + 1] == '+' || sql[end + 1] == '-');
-    if (has_digit(end + 1 + sign)) {
-      end += 1 + sign;
-      skip_digits();
-    }
-  }
-  return end;
+bool is_number(std::string_view token) {
+  return !token.empty() && (is_digit(token[0]) || (token[0] == '.' && token.size() > 1));
 }
 
 class SqlParser {

@@ -24,9 +24,8 @@
 
 namespace kob::store {
 
-// Of the number with which a text begins, "1.5e+3" or "0x1f": Tokens take it for several words and
-// signs. 0 where none stands.
-size_t length_of_number(std::string_view sql);
+// Of a token: "1.5e+3", ".5", "0x1f".
+bool is_number(std::string_view token);
 
 struct SqlQuery;
 struct SqlSelect;

@@ -11,6 +11,7 @@
 #include "own/database/columns.h"
 #include "own/database/decimal_number.h"
 #include "own/database/sql_function.h"
+#include "own/sql/blanks.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
@@ -421,7 +422,7 @@ static bool may_cast_texts(std::string_view sql) {
   constexpr std::string_view kFirst = "jJcCvViI";
   for (size_t at = sql.find_first_of(kFirst); at < sql.size();
        at = sql.find_first_of(kFirst, at + 1)) {
-    const std::string_view before = sql.substr(0, sql.find_last_not_of(" \t\r\n", at - 1) + 1);
+    const std::string_view before = sql.substr(0, sql.find_last_not_of(kBlanksOfSql, at - 1) + 1);
     if (!at || before.size() < 3 || !is_same_word(before.substr(before.size() - 2), "AS")) continue;
     const std::string_view type = sql.substr(at, sql.find(')', at) + 1 - at);
     const Tokens word(type);
@@ -437,7 +438,7 @@ bool may_be_misread(std::string_view sql) {
     const char first = at + 1 < sql.size() ? sql[at + 1] : '\0';
     if (first != '-' && (first < '0' || first > '9')) continue;
     const std::string_view before =
-        sql.substr(0, sql.substr(0, at).find_last_not_of(" \t\r\n") + 1);
+        sql.substr(0, sql.substr(0, at).find_last_not_of(kBlanksOfSql) + 1);
     for (const std::string_view word : kWords)
       if (before.size() >= word.size() &&
           is_same_word(before.substr(before.size() - word.size()), word))

@@ -393,16 +393,9 @@ static bool makes_table(std::string_view sql) {
 }
 
 bool changes_schema(std::string_view sql) {
-  for (;;) {
-    sql.remove_prefix(std::min(sql.find_first_not_of(" \t\r\n\f;"), sql.size()));
-    const bool is_line = sql.starts_with("--");
-    if (!is_line && !sql.starts_with("/*")) break;
-    const size_t end = sql.find(is_line ? "\n" : "*/", 2);
-    if (end == sql.npos) return false;
-    sql.remove_prefix(end + (is_line ? 1 : 2));
-  }
-  return is_same_word(sql.substr(0, 5), "ALTER") || is_same_word(sql.substr(0, 4), "DROP") ||
-         makes_table(sql);
+  Tokens first(sql);
+  while (first && *first == ";") first.next();
+  return first.is("ALTER") || first.is("DROP") || makes_table(sql.substr(first.begin()));
 }
 
 int32_t past_refusals(Session& s, const std::function<int32_t()>& change) {

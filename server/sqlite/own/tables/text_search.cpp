@@ -6,7 +6,12 @@
 #include <new>
 #include <string>
 
+#include "base/system/text.h"
+#include "own/database/confined.h"
 #include "own/database/sql_function.h"
+#include "own/sql/sql_tree.h"
+#include "server/store/database/sql_tokens.h"
+#include "server/store/database/texts.h"
 
 namespace kob::store {
 namespace {
@@ -15,6 +20,14 @@ struct Close {
   void operator()(sqlite3* database) const { sqlite3_close(database); }
   void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
 };
+
+// '"a", "b"' is a list of names. Anything else would become SQL of whoever calls the function.
+std::string names_in(std::string_view list) {
+  std::string names;
+  for (Tokens token(list); token; token.next())
+    if ((*token)[0] == '"') add_to(names, quoted(from_utf8(unquoted(*token))));
+  return names;
+}
 
 // An index in memory with one row, which takes the texts of one after the other. What divides texts
 // into words is then the same as in the index of the table.
@@ -25,10 +38,10 @@ class OneRow {
     const int code = sqlite3_open(":memory:", &made);
     database_.reset(made);
     if (code != SQLITE_OK) throw std::bad_alloc();
+    confine(made);
     std::string markers;
     for (int i = 0; i < num_texts; ++i) markers += ", ?";
-    const std::string table = "CREATE VIRTUAL TABLE found USING fts5(" + columns + ")";
-    sqlite3_exec(made, table.c_str(), nullptr, nullptr, nullptr);
+    sqlite3_step(prepare("CREATE VIRTUAL TABLE found USING fts5(" + columns + ")").get());
     put_ = prepare("REPLACE INTO found (rowid, " + columns + ") VALUES (1" + markers + ")");
     search_ = prepare("SELECT 1 FROM found WHERE found MATCH ?");
   }
@@ -66,7 +79,7 @@ void finds(sqlite3_context* context, int count, sqlite3_value** arguments) {
   if (!row) {
     const auto* columns = reinterpret_cast<const char*>(sqlite3_value_text(arguments[kColumns]));
     if (!columns) return;
-    made = std::make_unique<OneRow>(columns, num_texts);
+    made = std::make_unique<OneRow>(names_in(columns), num_texts);
     row = made.get();
   }
   const int found = row->find(arguments[0], num_texts, arguments + kTexts);
@@ -84,7 +97,7 @@ void finds(sqlite3_context* context, int count, sqlite3_value** arguments) {
 
 void add_text_search(sqlite3* database) {
   add_function_of_many<finds, 3>(database, "kob_finds",
-                                 SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC);
+                                 SQLITE_UTF8 | SQLITE_DIRECTONLY | SQLITE_DETERMINISTIC);
 }
 
 }  // namespace kob::store

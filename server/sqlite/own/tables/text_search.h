@@ -7,7 +7,8 @@ struct sqlite3;
 namespace kob::store {
 
 // kob_finds(query, columns, text, ...): does a search in the words of FTS5 find the row with these
-// texts? `columns` are their names, as FTS5 takes them, since a search can call them.
+// texts? `columns` are their names, '"a", "b"', since a search can call them. The server's own
+// queries say it: no view or trigger can.
 void add_text_search(sqlite3* database);
 
 }  // namespace kob::store

@@ -4,6 +4,7 @@
 #include <memory>
 #include <utility>
 
+#include "own/sql/own_file.h"
 #include "own/tables/table_definition.h"
 #include "server/store/database/condition.h"
 #include "server/store/database/sql_tokens.h"
@@ -115,7 +116,7 @@ std::string view_expression(Session& s, const FoundTable& view) {
 
 std::string view_expression(Session& s, std::u16string_view view) {
   const std::string name = to_utf8(view), own = view_expression(s, {"temp", name});
-  return own.empty() ? view_expression(s, {"main", name}) : own;
+  return own.empty() ? expression_with_file(s, {"main", name}) : own;
 }
 
 }  // namespace kob::store

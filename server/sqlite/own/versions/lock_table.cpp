@@ -13,6 +13,7 @@
 #include "base/thread/at_fork.h"
 #include "kob/status.h"
 #include "own/database/beside_store.h"
+#include "own/database/confined.h"
 #include "own/database/kept_locks.h"
 #include "own/database/sql_function.h"
 #include "own/database/store_files.h"
@@ -121,7 +122,10 @@ int32_t LockTable::open() {
   const std::string file = in_memory ? ":memory:" : path();
   const bool is_open =
       sqlite3_open_v2(file.c_str(), &database_, kFlags, store_files()) == SQLITE_OK;
-  if (database_) sqlite3_busy_timeout(database_, kBusy.count());  // not without memory
+  if (database_) {  // not without memory
+    confine(database_);
+    sqlite3_busy_timeout(database_, kBusy.count());
+  }
   if (is_open && make_file()) {
     add_function<is_there>(database_, "is_there", 2, SQLITE_UTF8 | SQLITE_DIRECTONLY, presence_);
     return GXE_SUCCESS;
