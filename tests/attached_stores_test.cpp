@@ -335,6 +335,107 @@ class WholeStores : public AttachedStores {
   std::map<int32_t, GX_COORDREF*> references_;
 };
 
+// Whatever the store has, SQL that changes rows of an attached one leaves that as it would be had
+// the rows been changed there.
+TEST_F(WholeStores, AreChangedFromAnyOther) {
+  for (const std::string open : {"same names", "nothing", "no store"}) {
+    SCOPED_TRACE(open);
+    std::filesystem::remove(land_);
+    within(land_, [&] {
+      for (const Kind& kind : kKinds) make(kind);
+    });
+    const std::string path = folder_.file(open.c_str()) + ".db";
+    if (open == "no store") write_into(path, "CREATE TABLE trees (id integer, shape blob)");
+    within(path, [&] {
+      if (open == "same names")
+        for (const char* table : {"fields", "areas", "plots", "roads", "trees"})
+          make({table, table == std::string("roads") ? kDegrees : kMetres, 1});
+      ASSERT_EQ(run(("ATTACH '" + land_ + "' AS land").c_str()), GXE_SUCCESS);
+      for (const Kind& kind : kKinds) {
+        const std::string table = "land." + std::string(kind.table);
+        for (const std::string& sql :
+             {"INSERT INTO " + table +
+                  " (name, about, seen, size, shape) SELECT 'oak', "
+                  "'<a>acorn</a>', '2021-01-31', 2.5, shape FROM " +
+                  table + " WHERE id = 3",
+              "UPDATE " + table + " SET name = 'elm', shape = (SELECT shape FROM " + table +
+                  " WHERE id = 1) WHERE id = 2",
+              "DELETE FROM " + table + " WHERE id = 1"})
+          EXPECT_EQ(run(sql.c_str()), GXE_SUCCESS) << sql;
+      }
+      EXPECT_EQ(count("land.areas_now"), 3);
+      EXPECT_EQ(count("land.low_trees"), 1);
+      if (open == "same names") {  // whose layer would both go by?
+        EXPECT_EQ(run("SELECT id FROM low_trees UNION SELECT id FROM land.low_trees"),
+                  GXE_DBMS_ERROR);
+        EXPECT_EQ(count("main.low_trees"), 2);
+      }
+      // It takes the elm away, of which no trigger hears.
+      for (const std::string table : {"land.trees", "land.plots"})
+        EXPECT_EQ(run(("REPLACE INTO " + table + " (name, shape) SELECT 'elm', shape FROM " +
+                       table + " WHERE id = 3")
+                          .c_str()),
+                  GXE_SUCCESS);
+    });
+    within(land_, [&] {
+      using Ids = std::vector<int32_t>;
+      for (const Kind& kind : kKinds) {
+        SCOPED_TRACE(kind.table);
+        EXPECT_EQ(find(kind, 1), kind.has_names ? Ids{} : Ids{2});
+        EXPECT_EQ(find(kind, 2), Ids{});
+        EXPECT_EQ(find(kind, 3), kind.has_names ? (Ids{3, 4, 5}) : (Ids{3, 4}));
+        EXPECT_EQ(count(kind.table + std::string(" WHERE twice = 5 AND seen = '2021-01-31'")), 1);
+      }
+      for (const auto& [word, found] : {std::pair{u"oak", 1}, {u"acorn", 1}, {u"a", 0}}) {
+        WChar* condition = nullptr;
+        ASSERT_EQ(GX_table_get_fulltext_sql(handle_, u"trees", word, &condition), GXE_SUCCESS);
+        const std::u16string text = condition;
+        GX_table_free_fulltext_sql(condition);
+        EXPECT_EQ(count("trees WHERE " + std::string(text.begin(), text.end())), found);
+      }
+      const std::string open_end = " WHERE until > julianday('9999-01-01')";
+      EXPECT_EQ(count("plots_past"), 6);
+      EXPECT_EQ(count("plots_past" + open_end), 3);
+      EXPECT_EQ(count("plots_past WHERE id = 2 AND since IN (SELECT until FROM plots_past WHERE id "
+                      "= 2)"),
+                1);
+      // What the default branch had before each of the three changes.
+      EXPECT_EQ(number("SELECT count(*) * 10 + count(DISTINCT kob_state) FROM kob_b" +
+                       std::to_string(number("SELECT reg_id FROM kob_registry WHERE table_name = "
+                                             "'fields'"))),
+                33);
+      EXPECT_EQ(count("areas_now"), 3);
+    });
+  }
+}
+
+// The server's own tables are those of the store, also before it has any.
+TEST_F(WholeStores, StayAsTheyAreWhileAnotherBegins) {
+  within(land_, [&] {
+    for (const Kind& kind : kKinds) make(kind);
+  });
+  const std::string before = parts_of(land_);
+  ASSERT_EQ(run(("ATTACH '" + land_ + "' AS land").c_str()), GXE_SUCCESS);
+  for (const Kind& kind : kKinds) make(kind);
+  EXPECT_EQ(parts_of(land_), before);
+  EXPECT_EQ(parts_of(path_), before);
+  ASSERT_EQ(run("DETACH land"), GXE_SUCCESS);
+  for (const Kind& kind : kKinds) EXPECT_EQ(find(kind, 3), std::vector<int32_t>{3});
+}
+
+// A condition that was made for a table of the store finds the rows of an attached one, too.
+TEST_F(WholeStores, HaveConditionsOfTheStore) {
+  make({"trees", kMetres, 1e5});
+  within(land_, [&] { make({"trees", kDegrees, 10}); });
+  ASSERT_EQ(run(("ATTACH '" + land_ + "' AS land").c_str()), GXE_SUCCESS);
+  const std::string in_degrees = condition("POLYGON ((5 5, 25 5, 25 25, 5 25, 5 5))"),
+                    in_metres = condition("POLYGON ((5 5, 1e5 5, 1e5 1e5, 5 1e5, 5 5))");
+  EXPECT_EQ(count("land.trees WHERE " + in_degrees), 2);
+  EXPECT_EQ(count("main.trees WHERE " + in_metres), 1);
+  EXPECT_EQ(run(("DELETE FROM land.trees WHERE " + in_degrees).c_str()), GXE_SUCCESS);
+  EXPECT_EQ(count("land.trees"), 1);
+}
+
 // Earlier releases have made views that name their store "main". Who opens it makes them anew.
 TEST_F(WholeStores, LoseViewsThatKeepThemFromBeingAttached) {
   within(land_, [&] { make(kKinds[3]); });
