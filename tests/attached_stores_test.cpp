@@ -3,11 +3,16 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <string>
 #include <utility>
+#include <vector>
 
+#include "kob/table_branches.h"
+#include "tests/support/archive.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -53,6 +58,7 @@ class AttachedStores : public kob::test::Store {
   }
 };
 
+constexpr int32_t kMetres = 25832, kDegrees = 4326;
 constexpr char kDates[] =
     "CREATE TABLE visits (id integer, seen realdate); INSERT INTO visits VALUES "
     "(1, julianday('2019-05-01')), (2, julianday('2021-01-31'))";
@@ -161,7 +167,6 @@ TEST_F(AttachedStores, HaveViewsTriggersAndIndexesOfTheirOwn) {
 // Shapes of another reference would lie somewhere else, also where the first statement of a session
 // brings them.
 TEST_F(AttachedStores, KeepTheirShapesApart) {
-  constexpr int32_t kMetres = 25832, kDegrees = 4326;
   const std::string beside = folder_.file("land") + ".db";
   make_layer_at(path_, "utm", kMetres);
   make_layer_at(path_, "degrees", kDegrees);
@@ -190,6 +195,269 @@ TEST_F(AttachedStores, KeepTheirShapesApart) {
                             " BEGIN INSERT INTO copies (shape) VALUES (new.shape); END";
     EXPECT_EQ(run(sql.c_str()), is_refused ? GXE_DBMS_ERROR : GXE_SUCCESS) << sql;
   }
+}
+
+// Of all that the server keeps beside a table. The places of their rows are multiples of `unit`.
+struct Kind {
+  const char* table;
+  int32_t system;
+  double unit;
+  bool has_names = false;  // by which a row can take the place of another one
+};
+constexpr Kind kKinds[] = {{"trees", kDegrees, 10, true},
+                           {"roads", kMetres, 1e5},
+                           {"plots", kDegrees, 10, true},
+                           {"areas", kMetres, 1e5},
+                           {"fields", kDegrees, 10}};
+
+class WholeStores : public AttachedStores {
+ protected:
+  void TearDown() override {
+    for (const auto& [system, reference] : references_) GX_coordref_free(reference);
+    AttachedStores::TearDown();
+  }
+  GX_COORDREF* reference(int32_t system) {
+    GX_COORDREF*& known = references_[system];
+    if (known) return known;
+    EXPECT_EQ(GX_coordref_create(&known), GXE_SUCCESS);
+    EXPECT_EQ(GX_coordref_set_by_id(known, system), GXE_SUCCESS);
+    return known;
+  }
+  // In the store that is open. Each row lies at the place that its id tells.
+  void make(const Kind& kind) {
+    const std::string table = kind.table;
+    ASSERT_EQ(
+        run(("CREATE TABLE " + table + " (id INTEGER PRIMARY KEY AUTOINCREMENT, name varchar(40)" +
+             (kind.has_names ? " UNIQUE" : "") +
+             ", about xml, seen date, shape geometry, size numeric(8, 2), twice AS (size * 2))")
+                .c_str()),
+        GXE_SUCCESS);
+    const std::u16string name(table.begin(), table.end());
+    ASSERT_EQ(make_layer(name, GX_POINT_TYPE_MASK | GX_HIGH_PRECISION_MASK, reference(kind.system)),
+              GXE_SUCCESS);
+    for (int i = 1; i <= 3; ++i) insert(kind, i);
+    if (table == "roads") return;
+    GX_REGINFO* registration = nullptr;
+    ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+    GX_reginfo_set_table_name(registration, kind.table);
+    GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_ENGINE);
+    GX_reginfo_set_multiversion(registration, table == "areas");
+    GX_reginfo_set_multibranch(registration, table == "fields");
+    EXPECT_EQ(GX_registration_create(handle_, registration), GXE_SUCCESS);
+    GX_reginfo_free(registration);
+    if (table == "areas")
+      EXPECT_EQ(GX_table_create_mv_view(handle_, "areas", "areas_now"), GXE_SUCCESS);
+    if (table == "plots") EXPECT_EQ(kob::test::archive_table(handle_, table, "plots_past"), 0);
+    if (table != "trees") return;
+    const std::string end = std::to_string(static_cast<int>(kind.unit * 2));
+    ASSERT_EQ(run(("CREATE VIEW low_trees AS SELECT id FROM trees WHERE " +
+                   condition("POLYGON ((0 0, " + end + " 0, " + end + " " + end + ", 0 0))"))
+                      .c_str()),
+              GXE_SUCCESS);
+    GX_FULLTEXTINDEXINFO* index = nullptr;
+    const WChar* columns[] = {u"name", u"about"};
+    ASSERT_EQ(GX_fulltextindexinfo_create(&index), GXE_SUCCESS);
+    GX_fulltextindexinfo_set_index_name(index, u"words");
+    GX_fulltextindexinfo_set_columns(index, 2, columns);
+    EXPECT_EQ(GX_table_create_fulltext_index_with_info(handle_, u"trees", index), GXE_SUCCESS);
+    GX_fulltextindexinfo_free(index);
+  }
+  // What is true of a tree whose envelope meets that of a shape.
+  std::string condition(const std::string& shape) {
+    char sql[1062] = "";
+    EXPECT_EQ(GX_connection_get_spatial_filter_sql(handle_, "trees.shape", 11, 0, nullptr, sql),
+              GXE_SUCCESS);
+    std::string text = sql;
+    return text.replace(text.find('?'), 1, "'" + shape + "'");
+  }
+  void insert(const Kind& kind, int place) {
+    GX_SHAPE* shape = nullptr;
+    const GX_POINT point{place * kind.unit, place * kind.unit};
+    const char* columns[] = {"shape"};
+    ASSERT_EQ(GX_shape_create(reference(kind.system), &shape), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_generate_point(1, &point, nullptr, nullptr, shape), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_insert_table(stream_, kind.table, 1, columns), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_shape(stream_, 1, shape), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    GX_shape_free(shape);
+  }
+  // The ids of the rows that a window finds at a place.
+  std::vector<int32_t> find(const Kind& kind, int place) {
+    GX_SHAPE* window = nullptr;
+    const double low = (place - 0.5) * kind.unit, high = (place + 0.5) * kind.unit;
+    const GX_ENVELOPE envelope{low, low, high, high};
+    EXPECT_EQ(GX_shape_create(reference(kind.system), &window), GXE_SUCCESS);
+    EXPECT_EQ(GX_shape_generate_rectangle(&envelope, window), GXE_SUCCESS);
+    GX_FILTER_A filter{};
+    std::string(kind.table).copy(filter.table, sizeof filter.table - 1);
+    std::string("shape").copy(filter.column, sizeof filter.column - 1);
+    filter.filter_type = GX_SHAPE_FILTER;
+    filter.shape = window;
+    filter.method = SM_ENVP;
+    filter.truth = 1;
+    std::string table = kind.table;
+    char* tables[] = {table.data()};
+    GX_SQL_CONSTRUCT_A query{1, tables, nullptr};
+    const char* columns[] = {"id"};
+    EXPECT_EQ(GX_stream_query(stream_, 1, columns, &query), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    std::vector<int32_t> ids;
+    for (int32_t id = 0; !GX_stream_fetch(stream_); ids.push_back(id))
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    GX_shape_free(window);
+    std::ranges::sort(ids);
+    return ids;
+  }
+  int64_t count(const std::string& rows) { return number("SELECT count(*) FROM " + rows); }
+  // All that the schema of a file has, and the tables that its catalogues know.
+  static std::string parts_of(const std::string& path) {
+    std::string parts;
+    sqlite3* database = nullptr;
+    EXPECT_EQ(sqlite3_open(path.c_str(), &database), SQLITE_OK);
+    const auto add = [](void* all, int, char** row, char**) {
+      *static_cast<std::string*>(all) += std::string(row[0]) + "\n";
+      return 0;
+    };
+    EXPECT_EQ(sqlite3_exec(database,
+                           "SELECT type || name || sql FROM sqlite_schema WHERE sql NOT NULL UNION "
+                           "ALL SELECT table_name FROM kob_layers UNION ALL SELECT table_name FROM "
+                           "kob_registry UNION ALL SELECT history_table FROM kob_archives",
+                           add, &parts, nullptr),
+              SQLITE_OK);
+    sqlite3_close(database);
+    return parts;
+  }
+
+  const std::string land_ = folder_.file("land") + ".db";
+  std::map<int32_t, GX_COORDREF*> references_;
+};
+
+// Whatever the store has, SQL that changes rows of an attached one leaves that as it would be had
+// the rows been changed there.
+TEST_F(WholeStores, AreChangedFromAnyOther) {
+  for (const std::string open : {"same names", "nothing", "no store"}) {
+    SCOPED_TRACE(open);
+    std::filesystem::remove(land_);
+    within(land_, [&] {
+      for (const Kind& kind : kKinds) make(kind);
+    });
+    const std::string path = folder_.file(open.c_str()) + ".db";
+    if (open == "no store") write_into(path, "CREATE TABLE trees (id integer, shape blob)");
+    within(path, [&] {
+      if (open == "same names")
+        for (const char* table : {"fields", "areas", "plots", "roads", "trees"})
+          make({table, table == std::string("roads") ? kDegrees : kMetres, 1});
+      ASSERT_EQ(run(("ATTACH '" + land_ + "' AS land").c_str()), GXE_SUCCESS);
+      for (const Kind& kind : kKinds) {
+        const std::string table = "land." + std::string(kind.table);
+        for (const std::string& sql :
+             {"INSERT INTO " + table +
+                  " (name, about, seen, size, shape) SELECT 'oak', "
+                  "'<a>acorn</a>', '2021-01-31', 2.5, shape FROM " +
+                  table + " WHERE id = 3",
+              "UPDATE " + table + " SET name = 'elm', shape = (SELECT shape FROM " + table +
+                  " WHERE id = 1) WHERE id = 2",
+              "DELETE FROM " + table + " WHERE id = 1"})
+          EXPECT_EQ(run(sql.c_str()), GXE_SUCCESS) << sql;
+      }
+      EXPECT_EQ(count("land.areas_now"), 3);
+      EXPECT_EQ(count("land.low_trees"), 1);
+      if (open == "same names") {  // whose layer would both go by?
+        EXPECT_EQ(run("SELECT id FROM low_trees UNION SELECT id FROM land.low_trees"),
+                  GXE_DBMS_ERROR);
+        EXPECT_EQ(count("main.low_trees"), 2);
+      }
+      // It takes the elm away, of which no trigger hears.
+      for (const std::string table : {"land.trees", "land.plots"})
+        EXPECT_EQ(run(("REPLACE INTO " + table + " (name, shape) SELECT 'elm', shape FROM " +
+                       table + " WHERE id = 3")
+                          .c_str()),
+                  GXE_SUCCESS);
+    });
+    within(land_, [&] {
+      using Ids = std::vector<int32_t>;
+      for (const Kind& kind : kKinds) {
+        SCOPED_TRACE(kind.table);
+        EXPECT_EQ(find(kind, 1), kind.has_names ? Ids{} : Ids{2});
+        EXPECT_EQ(find(kind, 2), Ids{});
+        EXPECT_EQ(find(kind, 3), kind.has_names ? (Ids{3, 4, 5}) : (Ids{3, 4}));
+        EXPECT_EQ(count(kind.table + std::string(" WHERE twice = 5 AND seen = '2021-01-31'")), 1);
+      }
+      for (const auto& [word, found] : {std::pair{u"oak", 1}, {u"acorn", 1}, {u"a", 0}}) {
+        WChar* condition = nullptr;
+        ASSERT_EQ(GX_table_get_fulltext_sql(handle_, u"trees", word, &condition), GXE_SUCCESS);
+        const std::u16string text = condition;
+        GX_table_free_fulltext_sql(condition);
+        EXPECT_EQ(count("trees WHERE " + std::string(text.begin(), text.end())), found);
+      }
+      const std::string open_end = " WHERE until > julianday('9999-01-01')";
+      EXPECT_EQ(count("plots_past"), 6);
+      EXPECT_EQ(count("plots_past" + open_end), 3);
+      EXPECT_EQ(count("plots_past WHERE id = 2 AND since IN (SELECT until FROM plots_past WHERE id "
+                      "= 2)"),
+                1);
+      // What the default branch had before each of the three changes.
+      EXPECT_EQ(number("SELECT count(*) * 10 + count(DISTINCT kob_state) FROM kob_b" +
+                       std::to_string(number("SELECT reg_id FROM kob_registry WHERE table_name = "
+                                             "'fields'"))),
+                33);
+      EXPECT_EQ(count("areas_now"), 3);
+    });
+  }
+}
+
+// The server's own tables are those of the store, also before it has any.
+TEST_F(WholeStores, StayAsTheyAreWhileAnotherBegins) {
+  within(land_, [&] {
+    for (const Kind& kind : kKinds) make(kind);
+  });
+  const std::string before = parts_of(land_);
+  ASSERT_EQ(run(("ATTACH '" + land_ + "' AS land").c_str()), GXE_SUCCESS);
+  for (const Kind& kind : kKinds) make(kind);
+  EXPECT_EQ(parts_of(land_), before);
+  EXPECT_EQ(parts_of(path_), before);
+  ASSERT_EQ(run("DETACH land"), GXE_SUCCESS);
+  for (const Kind& kind : kKinds) EXPECT_EQ(find(kind, 3), std::vector<int32_t>{3});
+}
+
+// A condition that was made for a table of the store finds the rows of an attached one, too.
+TEST_F(WholeStores, HaveConditionsOfTheStore) {
+  make({"trees", kMetres, 1e5});
+  within(land_, [&] { make({"trees", kDegrees, 10}); });
+  ASSERT_EQ(run(("ATTACH '" + land_ + "' AS land").c_str()), GXE_SUCCESS);
+  const std::string in_degrees = condition("POLYGON ((5 5, 25 5, 25 25, 5 25, 5 5))"),
+                    in_metres = condition("POLYGON ((5 5, 1e5 5, 1e5 1e5, 5 1e5, 5 5))");
+  EXPECT_EQ(count("land.trees WHERE " + in_degrees), 2);
+  EXPECT_EQ(count("main.trees WHERE " + in_metres), 1);
+  EXPECT_EQ(run(("DELETE FROM land.trees WHERE " + in_degrees).c_str()), GXE_SUCCESS);
+  EXPECT_EQ(count("land.trees"), 1);
+}
+
+// Earlier releases have made views that name their store "main". Who opens it makes them anew.
+TEST_F(WholeStores, LoseViewsThatKeepThemFromBeingAttached) {
+  within(land_, [&] { make(kKinds[3]); });
+  sqlite3* database = nullptr;
+  ASSERT_EQ(sqlite3_open(land_.c_str(), &database), SQLITE_OK);
+  ASSERT_EQ(sqlite3_exec(database,
+                         "PRAGMA writable_schema = ON; UPDATE sqlite_schema SET sql = replace(sql, "
+                         "' FROM \"areas\"', ' FROM main.\"areas\"') WHERE name = 'areas_now'",
+                         nullptr, nullptr, nullptr),
+            SQLITE_OK);
+  sqlite3_close(database);
+  const std::string attach = "ATTACH '" + land_ + "' AS land";
+  EXPECT_EQ(GX_stream_prepare_sql(stream_, attach.c_str()), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_DBMS_ERROR);
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_NE(std::string(error.err_msg1).find("connect to that store once"), std::string::npos)
+      << error.err_msg1;
+  within(land_, [&] { EXPECT_EQ(count("areas_now"), 3); });
+  EXPECT_EQ(run(attach.c_str()), GXE_SUCCESS);
+  EXPECT_EQ(count("land.areas_now"), 3);
 }
 
 }  // namespace

@@ -115,12 +115,19 @@ LayerPtr layer_by_id(Session& s, int64_t id) {
   return nullptr;
 }
 
+static Statement layers_in_schema(Session& s, std::u16string_view schema, const char* condition) {
+  return s.database.prepare("SELECT layer_id, srid, " + columns_of<GX_LAYERINFO>().names +
+                            " FROM " + quoted(schema) + ".kob_layers WHERE " + condition);
+}
+
 LayerPtr layer_in_schema(Session& s, std::u16string_view schema, std::u16string_view table,
                          std::u16string_view column) {
-  Statement row = s.database.prepare("SELECT layer_id, srid, " + columns_of<GX_LAYERINFO>().names +
-                                     " FROM " + quoted(schema) +
-                                     ".kob_layers WHERE table_name = ? AND spatial_column = ?");
+  Statement row = layers_in_schema(s, schema, "table_name = ? AND spatial_column = ?");
   return row.ok() && row.bind(1, table).bind(2, column).step() ? read_row(row) : nullptr;
+}
+LayerPtr layer_in_schema(Session& s, std::u16string_view schema, int64_t id) {
+  Statement row = layers_in_schema(s, schema, "layer_id = ?");
+  return row.ok() && row.bind(1, id).step() ? read_row(row) : nullptr;
 }
 
 namespace {

@@ -61,6 +61,8 @@ LayerPtr layer_by_id(Session& s, int64_t id);
 // That of a column in another store, whose catalogue is in a schema of this session; or null.
 LayerPtr layer_in_schema(Session& s, std::u16string_view schema, std::u16string_view table,
                          std::u16string_view column);
+LayerPtr layer_in_schema(Session& s, std::u16string_view schema,
+                         int64_t id);  // by its number there
 // Have shapes the same coordinates in both?
 bool has_same_reference(const Layer& a, const Layer& b);
 // Has a layer that somebody knows another reference or another table by now, or is it gone? True,

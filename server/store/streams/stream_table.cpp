@@ -72,6 +72,7 @@ struct RowsByChanges {
   // The changes are those that this stream sees, for which the database may know better how to ask
   // (VersionedTable::is_latest).
   int32_t stream = 0;
+  std::string stored = stored_table(table.name);
 
   std::string sql() const;
 
@@ -103,8 +104,8 @@ std::string RowsByChanges::sql() const {
   return std::string(kUntold) + "SELECT " + columns_of_changes + " FROM " + table.changes() + " v" +
          changed_rows.from + " WHERE " + (stream ? table.fits_plan(stream, true) : "") +
          changed_rows.where + is_wanted("v") + is_latest + " AND v.kob_gone = 0 UNION ALL " +
-         kTold + "SELECT " + columns + " FROM " + stored_table(table.name) + " p" +
-         other_rows.from + " WHERE " + other_rows.where + is_wanted("p") + is_unchanged;
+         kTold + "SELECT " + columns + " FROM " + stored + " p" + other_rows.from + " WHERE " +
+         other_rows.where + is_wanted("p") + is_unchanged;
 }
 
 RowsByChanges rows_seen_on(const VersionedTable& table, ToldLine line,
@@ -141,7 +142,8 @@ std::string rows_of_default(const VersionedTable& table) {
   return RowsByChanges{.table = table,
                        .columns_of_changes = columns_sql(table, "v", Of::kChanges).substr(2),
                        .columns = columns_sql(table, "p", Of::kTable).substr(2),
-                       .sees = VersionedTable::default_sees}
+                       .sees = VersionedTable::default_sees,
+                       .stored = quoted_table(table.name)}  // of whichever file the view lies in
       .sql();
 }
 

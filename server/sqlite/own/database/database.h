@@ -71,6 +71,8 @@ class Database {
   // Another number whenever others have committed. -1 when nobody can know.
   int64_t commits_of_others();
   int64_t commits_heard() { return commits_of_others(); }  // it asks nobody
+  // By whose tables the functions go that SQLite calls now. Null for the store itself.
+  FileAtWork* file_at_work() const { return cache_.results.at_work; }
   // Another number whenever tables were made, changed or dropped. -1 when nobody can know.
   int64_t version_of_tables();
   // The same for those of this session alone, which no version tells of.

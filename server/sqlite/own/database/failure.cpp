@@ -99,7 +99,15 @@ std::string why_not_committed(sqlite3* database, const std::string& path) {
                  : "takes no rows any more");
 }
 
+// That of a store whose views an earlier release has made (changed_names.h).
+bool names_other_store(std::string_view message) {
+  return message.starts_with("malformed database schema") &&
+         message.ends_with("cannot reference objects in database main");
+}
+
 std::string reason_of(sqlite3* database, const std::string& path, int code) {
+  if (names_other_store(sqlite3_errmsg(database)))
+    return "connect to that store once, which makes its views anew, and then attach it";
   switch (code & 0xff) {
     case SQLITE_ERROR:
       return calls_spatialite(sqlite3_errmsg(database))

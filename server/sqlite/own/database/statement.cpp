@@ -38,6 +38,14 @@ bool is_text(const char* text, std::string_view wanted) {
          strnlen(text, wanted.size() + 1) == wanted.size();
 }
 
+// Those that ask for layers by their numbers, for moments, or for what a load has gathered.
+bool goes_by_file(std::string_view function) {
+  constexpr std::string_view kFunctions[] = {
+      "kob_extent",  "kob_indexed", "kob_archived", "kob_moment", "kob_before",
+      "kob_posting", "kob_meets",   "kob_shape",    "kob_taken",  "kob_reaches"};
+  return function.starts_with("kob_") && std::ranges::count(kFunctions, function) != 0;
+}
+
 // Others may change the schema again and again; SQLite gives up sooner or later.
 constexpr int kMostTries = 100;
 
@@ -171,18 +179,19 @@ int Results::run_first_step(const Prepared& statement) {
       (temporary_changes || std::ranges::count(statement.writes, "sqlite_temp_master")))
     ++temporary_changes;
   if (!open_.empty()) put_aside(&statement);
-  int code = sqlite3_step(statement.handle);
+  if (statement.file) statement.file->layers.clear();  // others may have changed them
+  int code = step(statement);
   // A result holds the file as of its first row. Once somebody else has written, SQLite lets this
   // connection write no more until the result is gone, nor does it wait for whoever writes just
   // now.
   if (code == SQLITE_BUSY && !open_.empty()) {
     put_aside(nullptr);
     sqlite3_reset(statement.handle);
-    code = sqlite3_step(statement.handle);
+    code = step(statement);
   }
   for (int i = 0; code == SQLITE_SCHEMA && i < kMostTries; ++i) {
     sqlite3_reset(statement.handle);
-    code = sqlite3_step(statement.handle);
+    code = step(statement);
   }
   // No version tells of it, and statements that rest are worded for what there was.
   schema += statement.changes_attached;
@@ -217,6 +226,7 @@ int StatementCache::listen(void* cache, int action, const char* first, const cha
   if (!self.prepared_now_) return self.results.may_prepare_anew() ? SQLITE_OK : SQLITE_DENY;
   try {
     note(self.prepared_now_, action, first, second, schema ? schema : "");
+    if (part) note_part(self.prepared_now_, action, second, schema ? schema : "", part);
     return SQLITE_OK;
   } catch (const std::bad_alloc&) {  // must not pass through SQLite
     self.has_missed_some_ = true;
@@ -272,6 +282,12 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
   }
 }
 
+void StatementCache::note_part(Prepared* statement, int action, const char* function,
+                               std::string_view schema, const char* part) {
+  if (!schema.empty()) add_table(statement->parts, schema, part);
+  if (action == SQLITE_FUNCTION && goes_by_file(function)) add_once(statement->callers, part);
+}
+
 Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* code) {
   *code = SQLITE_OK;
   if (std::exchange(is_distrusted_, false)) clear();
@@ -324,8 +340,8 @@ int StatementCache::prepare(sqlite3* database, std::string_view sql, Prepared* s
   const int code = ask_sqlite(database, sql, statement);
   if (code || !statement->changes_everything || !handles_rows(sql)) return code;
   sqlite3_finalize(std::exchange(statement->handle, nullptr));
-  for (auto* names : {&statement->reads, &statement->writes}) names->clear();
-  statement->tables.clear();
+  for (auto* names : {&statement->reads, &statement->writes, &statement->callers}) names->clear();
+  for (auto* tables : {&statement->tables, &statement->parts}) tables->clear();
   statement->changes_everything = statement->changes_attached = statement->writes_file = false;
   return ask_sqlite(database, sql, statement);
 }
@@ -383,6 +399,8 @@ int StatementCache::reword(sqlite3* database, std::unique_ptr<Prepared>* stateme
   (*statement)->dates = std::move(wording.dates);
   (*statement)->unless = std::move(wording.unless);
   (*statement)->is_for_once = wording.is_for_once;
+  if (!wording.file.empty())
+    (*statement)->file = std::make_unique<FileAtWork>(std::move(wording.file));
   return code;
 }
 

@@ -11,6 +11,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -23,6 +24,7 @@
 namespace kob::store {
 
 class Result;
+struct Layer;
 struct ResultTypes;
 
 // A marker that stands where a date is wanted, or a UUID. A text that is bound to it becomes one,
@@ -43,6 +45,7 @@ struct Wording {
   std::string unless;             // a question: the words are right as long as it finds no row
   Failure refused;                // why it can't be run at all
   bool is_for_once = false;       // the next one with the same text may need other words
+  std::string file;               // see FileAtWork
 };
 
 // A table or view where SQLite finds it: in "main", "temp", or what is attached. Without a schema
@@ -50,6 +53,13 @@ struct Wording {
 struct FoundTable {
   std::string schema, name;
   auto operator<=>(const FoundTable&) const = default;
+};
+
+// An attached store whose triggers or views a statement runs (own/sql/file_at_work.h).
+struct FileAtWork {
+  const std::string schema;
+  // By their numbers there, as long as the statement runs.
+  std::unordered_map<int32_t, std::shared_ptr<const Layer>> layers{};
 };
 
 // A statement as SQLite has prepared it, and what it does to tables, by its views, triggers and
@@ -68,10 +78,15 @@ struct Prepared {
   // The same with their schemas. Two that are called alike are one above. A table of which only the
   // rows are counted is none of these.
   std::vector<FoundTable> tables;
-  bool changes_everything = false;  // the schema, or whatever a rollback takes back
-  bool changes_attached = false;    // what there is beside the store and the session's own tables
-  bool is_transaction = false;      // its begin or end, or a savepoint
-  bool is_rollback = false;         // of all, not to a savepoint
+  // Triggers and views, and parts by WITH, with the schema of what each of them reads and writes;
+  // and those that call functions by which the server goes by the tables of their file.
+  std::vector<FoundTable> parts;
+  std::vector<std::string> callers;
+  std::unique_ptr<FileAtWork> file;  // null for the store itself
+  bool changes_everything = false;   // the schema, or whatever a rollback takes back
+  bool changes_attached = false;     // what there is beside the store and the session's own tables
+  bool is_transaction = false;       // its begin or end, or a savepoint
+  bool is_rollback = false;          // of all, not to a savepoint
   bool is_commit = false;
   bool is_begin = false;
   bool loads_extension = false;
@@ -166,6 +181,14 @@ class Results {
   int64_t temporary_changes = 0;
   // The file is in WAL mode, and nobody here has wanted another one.
   bool has_log = false;
+  // The next step of a statement, whose functions see its file meanwhile.
+  int step(const Prepared& statement) {
+    FileAtWork* const before = std::exchange(at_work, statement.file.get());
+    const int code = sqlite3_step(statement.handle);
+    at_work = before;
+    return code;
+  }
+  FileAtWork* at_work = nullptr;
   // Notes what a client has run.
   void note_run(const Prepared& statement) { has_only_begun_ = statement.is_begin; }
   Queue* queue = nullptr;       // while this session waits as others do
@@ -225,8 +248,10 @@ class StatementCache {
 
   static void note(Prepared* statement, int action, const char* first, const char* second,
                    std::string_view schema);
+  static void note_part(Prepared* statement, int action, const char* function,
+                        std::string_view schema, const char* part);
   static int listen(void* cache, int action, const char* first, const char* second,
-                    const char* schema, const char*);
+                    const char* schema, const char* part);
 };
 
 struct GiveBack {
@@ -314,10 +339,10 @@ class Statement {
   bool step() {
     if (!statement_) return false;
     const bool has_begun = sqlite3_stmt_busy(get());
-    return has_row(has_begun ? sqlite3_step(get()) : begin());
+    return has_row(has_begun ? go_on() : begin());
   }
   // The same for one that has begun, where rows come by the million.
-  bool next() { return has_row(sqlite3_step(get())); }
+  bool next() { return has_row(go_on()); }
   int code() const { return code_; }
   // Why there are no rows: the last one was read; a table is not there, or the text is wrong; it
   // says nothing.
@@ -366,6 +391,10 @@ class Statement {
   const char* declaration(int column) const { return sqlite3_column_decltype(get(), column); }
   Origin origin(int column) const;
 
+  // Its functions go by the tables of an attached store.
+  void go_by(const std::string& schema) {
+    if (statement_) statement_->file = std::make_unique<FileAtWork>(schema);
+  }
   // For a statement that is ok():
   const Prepared& prepared() const { return *statement_; }
   Results& results() const { return statement_.get_deleter().cache->results; }
@@ -376,6 +405,10 @@ class Statement {
     if (code != SQLITE_ROW && code != SQLITE_DONE)
       results().note(sqlite3_db_handle(get()), code, sqlite3_sql(get()));
     return code == SQLITE_ROW;
+  }
+  int go_on() {
+    const bool is_at_work = results().at_work == statement_->file.get();
+    return is_at_work ? sqlite3_step(get()) : results().step(*statement_);
   }
   int begin() {
     return binding_ ? std::exchange(binding_, SQLITE_OK) : results().begin(*statement_);

@@ -7,12 +7,18 @@
 #include "base/feature/sqlite_blob.h"
 #include "client/stream/input_shape.h"
 #include "own/database/sql_function.h"
-#include "server/store/layers/layers.h"
 
 namespace kob::store {
 
-bool read_extent(Session& s, sqlite3_value* shape, int32_t id, double* envelope) {
-  const LayerPtr layer = layer_by_id(s, id);
+LayerPtr layer_at_work(Session& s, int64_t id) {
+  FileAtWork* const file = s.database.file_at_work();
+  if (!file || id < 0) return layer_by_id(s, id);
+  LayerPtr& layer = file->layers[static_cast<int32_t>(id)];
+  if (!layer) layer = layer_in_schema(s, from_utf8(file->schema), id);
+  return layer;
+}
+
+bool read_extent(const LayerPtr& layer, sqlite3_value* shape, double* envelope) {
   GX_SHAPE reference{};
   if (layer) reference.coordref = layer->info.coordref;
   return layer && !GXS_sqliteblob_get_extent(sqlite3_value_blob(shape), sqlite3_value_bytes(shape),
@@ -28,7 +34,7 @@ namespace {
 void extent(sqlite3_context* context, int, sqlite3_value** arguments) {
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   double envelope[4];
-  if (!read_extent(s, arguments[0], sqlite3_value_int(arguments[2]), envelope))
+  if (!read_extent(layer_at_work(s, sqlite3_value_int(arguments[2])), arguments[0], envelope))
     return sqlite3_result_error(context, "This is no shape of the layer", -1);
   if (envelope[0] > envelope[2]) return sqlite3_result_null(context);
   sqlite3_result_double(context, envelope[sqlite3_value_int(arguments[1]) & 3]);
@@ -39,23 +45,23 @@ void extent(sqlite3_context* context, int, sqlite3_value** arguments) {
 void reaches(sqlite3_context* context, int, sqlite3_value** arguments) {
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   double envelope[4];
-  const bool is_between = sqlite3_value_type(arguments[0]) == SQLITE_BLOB &&
-                          read_extent(s, arguments[0], sqlite3_value_int(arguments[1]), envelope) &&
-                          envelope[0] > sqlite3_value_double(arguments[2]) &&
-                          envelope[2] < sqlite3_value_double(arguments[3]);
+  const bool is_between =
+      sqlite3_value_type(arguments[0]) == SQLITE_BLOB &&
+      read_extent(layer_at_work(s, sqlite3_value_int(arguments[1])), arguments[0], envelope) &&
+      envelope[0] > sqlite3_value_double(arguments[2]) &&
+      envelope[2] < sqlite3_value_double(arguments[3]);
   sqlite3_result_int(context, !is_between);
 }
 
 // Streams write no others. What SQL brings must be no shape either that nobody could copy from here
 // into a layer like this.
-bool is_taken(Session& s, sqlite3_value* blob, int32_t id) {
+bool is_taken(const Layer& layer, sqlite3_value* blob) {
   GXS_SQLITEBLOB_HEADER header{};
-  const LayerPtr layer = layer_by_id(s, id);
-  if (!layer || GXS_sqliteblob_get_comp_feature_header(sqlite3_value_blob(blob),
-                                                       sqlite3_value_bytes(blob), &header))
+  if (GXS_sqliteblob_get_comp_feature_header(sqlite3_value_blob(blob), sqlite3_value_bytes(blob),
+                                             &header))
     return false;
   constexpr uint32_t kMeasured = 1, kHigh = 2;  // in the geometry type
-  const uint32_t flags = layer->info.eflags,
+  const uint32_t flags = layer.info.eflags,
                  features = (header.geometry_type & kMeasured ? GX_MEASURE_MASK : 0) |
                             (header.geometry_type & kHigh ? GX_3D_MASK : 0);
   GX_SHAPE kind{};
@@ -70,11 +76,13 @@ void indexed(sqlite3_context* context, int, sqlite3_value** arguments) {
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const int32_t index =
       std::max(sqlite3_value_int(arguments[2]), -INT32_MAX);  // it is turned round
+  const LayerPtr layer = layer_at_work(s, std::abs(index));
   double envelope[4];
-  if (!read_extent(s, arguments[0], std::abs(index), envelope))
+  if (!read_extent(layer, arguments[0], envelope))
     return sqlite3_result_error(context, "This is no shape of the layer", -1);
-  if (!is_taken(s, arguments[0], std::abs(index)))
+  if (!is_taken(*layer, arguments[0]))
     return sqlite3_result_error(context, "The layer takes no shapes of this type", -1);
+  if (s.database.file_at_work()) return sqlite3_result_int(context, envelope[0] <= envelope[2]);
   count_change(s, index);
   IndexLoad* load = bulk_of(s, index);
   const bool is_empty = envelope[0] > envelope[2];

@@ -16,6 +16,7 @@
 #include "kob/shape_relations.h"
 #include "kob/statistics.h"
 #include "own/database/sql_function.h"
+#include "own/layers/layer_functions.h"
 #include "server/store/database/summary.h"
 #include "server/store/layers/anno_text.h"
 #include "server/store/layers/layers.h"
@@ -116,7 +117,7 @@ GivenShapes* given_shapes(sqlite3_context* context, int place, sqlite3_value* la
   if (auto* known = static_cast<GivenShapes*>(sqlite3_get_auxdata(context, place))) return known;
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   auto made = std::make_unique<GivenShapes>();
-  made->layer = layer_by_id(s, sqlite3_value_int64(layer));
+  made->layer = layer_at_work(s, sqlite3_value_int64(layer));
   if (!made->layer) {
     fail(context, GXE_LAYER_NOT_FOUND);
     return nullptr;
@@ -278,8 +279,8 @@ const Way* find_way(sqlite3_context* context, sqlite3_value* from, sqlite3_value
   if (const auto* known = static_cast<Way*>(sqlite3_get_auxdata(context, kPlace))) return known;
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   auto way = std::make_unique<Way>();
-  way->from = layer_by_id(s, sqlite3_value_int64(from));
-  way->to = layer_by_id(s, sqlite3_value_int64(to));
+  way->from = layer_at_work(s, sqlite3_value_int64(from));
+  way->to = layer_at_work(s, sqlite3_value_int64(to));
   if (way->from && way->to) {
     way->status = copy_with_system(*way->from->info.coordref, &way->system);
     if (!way->status)

@@ -9,19 +9,21 @@ namespace kob::store {
 
 static constexpr std::string_view kDeclaration = "geometry_as(";
 
-std::string declare_temporary_layer(Session& s, const Layer& like) {
+LayerPtr temporary_layer_like(Session& s, const Layer& like) {
   std::vector<LayerPtr>& layers = s.temporary_layers;
-  auto known = std::ranges::find_if(layers, [&](const LayerPtr& layer) {
+  const auto known = std::ranges::find_if(layers, [&](const LayerPtr& layer) {
     return layer->info.eflags == like.info.eflags && has_same_reference(*layer, like);
   });
-  if (known == layers.end()) {
-    const std::shared_ptr<Layer> made =
-        copy_layer(like, view(like.info.table), view(like.info.spatial_column));
-    made->info.layer_id = -1 - static_cast<int32_t>(layers.size());
-    layers.push_back(made);
-    known = layers.end() - 1;
-  }
-  return std::string(kDeclaration) + std::to_string(known - layers.begin()) + ")";
+  if (known != layers.end()) return *known;
+  const std::shared_ptr<Layer> made =
+      copy_layer(like, view(like.info.table), view(like.info.spatial_column));
+  made->info.layer_id = -1 - static_cast<int32_t>(layers.size());
+  layers.push_back(made);
+  return made;
+}
+
+std::string declare_temporary_layer(Session& s, const Layer& like) {
+  return std::string(kDeclaration) + std::to_string(-1 - temporary_layer_like(s, like)->id()) + ")";
 }
 
 LayerPtr temporary_layer(Session& s, int64_t id) {

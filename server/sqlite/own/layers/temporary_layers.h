@@ -10,7 +10,9 @@
 
 namespace kob::store {
 
-// Declares a column for shapes as a layer has them.
+// One that has shapes as this one has them.
+LayerPtr temporary_layer_like(Session& s, const Layer& like);
+// Declares a column for these.
 std::string declare_temporary_layer(Session& s, const Layer& like);
 // By its id, which is below zero; or null.
 LayerPtr temporary_layer(Session& s, int64_t id);

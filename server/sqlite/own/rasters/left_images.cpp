@@ -46,7 +46,10 @@ int32_t delete_unnamed(Session& s, const LeftImage& image) {
 
 // What a stream writes has one image for all of its rows, and asks for it by kob_raster().
 bool may_exchange_images(const Statement& statement) {
-  if (!statement.ok() || std::ranges::count(statement.prepared().writes, "kob_rasters") == 0)
+  // Of the store: those of an attached one go with its own triggers.
+  const FoundTable images{"main", "kob_rasters"};
+  if (!statement.ok() || !std::ranges::count(statement.prepared().writes, images.name) ||
+      !std::ranges::count(statement.prepared().tables, images))
     return false;
   return sqlite3_strlike("%update%", statement.sql(), 0) == 0 &&
          sqlite3_strlike("%kob_raster(%", statement.sql(), 0) != 0;

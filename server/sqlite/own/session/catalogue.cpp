@@ -249,7 +249,8 @@ Statement ask_catalogue(Session& s, std::string_view sql) {
   const auto lacks = [&](std::u16string_view table) {
     return s.database.message().starts_with(u"no such table: " + std::u16string(table));
   };
-  const bool is_missing = !statement.ok() && (lacks(u"kob_") || lacks(u"temp.kob_"));
+  const bool is_missing =
+      !statement.ok() && (lacks(u"kob_") || lacks(u"main.kob_") || lacks(u"temp.kob_"));
   if (!statement.ok() && !is_missing) s.note_dbms_error();
   return statement;
 }

@@ -45,6 +45,10 @@ std::string utf8(const Statement& row, int column) {
   return text ? text : "";
 }
 
+bool is_former_view(std::string_view sql) {
+  return sql.find("/* kob_") != sql.npos && sql.find(" FROM main.\"") != sql.npos;
+}
+
 // What the schema says of tables and marks, read once: each connection asks. Each R-tree has four
 // tables, which nobody asks for.
 class Schema {
@@ -66,6 +70,7 @@ class Schema {
         tables_.insert(std::move(name));
       else if (type == "view")
         views_.insert(std::move(name));
+      if (type == "view") names_main_ |= is_former_view(row.bytes(3));
     }
     is_complete_ = row.code() == SQLITE_DONE;
   }
@@ -81,11 +86,12 @@ class Schema {
   bool has(std::u16string_view name) const {
     return has_table(name) || views_.contains(to_utf8(name));
   }
+  bool has_former_view() const { return names_main_; }
 
  private:
   std::unordered_map<std::string, Mark> marks_;
   std::set<std::string, LessIgnoringCase> tables_, views_;
-  bool is_complete_ = false;
+  bool is_complete_ = false, names_main_ = false;
 };
 
 // --- Comparing ----------------------------------------------------------------------------------
@@ -314,6 +320,7 @@ bool find_changes(Session& s, Changes* changes) {
   compare_archives(s, schema, changes);
   compare_texts(s, schema, changes);
   find_gone(s, schema, changes);
+  changes->have_former_views = schema.has_former_view() && !s.database.is_read_only();
   return true;
 }
 

@@ -29,11 +29,14 @@ struct Changes {
   std::vector<std::u16string> texts;
   std::vector<std::u16string> gone;  // tables of which something is known
   bool have_other_columns = false;   // those of states and histories
+  // Views of DEFAULT that earlier releases have made: they name their store "main", and no program
+  // can attach a file with such a view.
+  bool have_former_views = false;
 
   bool empty() const {
     return tables.empty() && columns.empty() && layers.empty() && registrations.empty() &&
            rasters.empty() && archives.empty() && texts.empty() && gone.empty() &&
-           !have_other_columns;
+           !have_other_columns && !have_former_views;
   }
 };
 

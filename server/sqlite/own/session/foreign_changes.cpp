@@ -177,6 +177,11 @@ int32_t rename_columns(Session& s, const Changes& changes) {
   return GXE_SUCCESS;
 }
 
+int32_t renew_views(Session& s) {
+  for (const VersionedPtr& table : versioned_tables(s)) add_to_multiversion_view(s, table->name);
+  return GXE_SUCCESS;
+}
+
 int32_t follow(Session& s) {
   // First of all: the layers of a history go by its columns, too.
   if (int32_t status = attempt(s, [&] { return rename_history_columns(s, ChangedBy::kOthers); }))
@@ -194,6 +199,7 @@ int32_t follow(Session& s) {
       return failed ? failed : follow_versioned_tables(s);
     });
   if (!status) status = attempt(s, [&] { return follow_histories(s); });
+  if (!status && changes.have_former_views) status = attempt(s, [&] { return renew_views(s); });
   return status ? status : attempt(s, [&] { return renew_fulltext(s); });
 }
 

@@ -30,6 +30,8 @@ struct ReplaceableTables {
   int64_t schema = -1;                 // Results::schema
   bool replace_by_themselves = false;  // by a constraint or a trigger, whatever a statement says
   std::map<std::string, std::shared_ptr<const ReplacedTable>> tables;
+  // Of attached stores, by their schema and name.
+  std::map<std::pair<std::string, std::string>, std::shared_ptr<const ReplacedTable>> attached;
 };
 
 // See left_images.h.
@@ -52,14 +54,14 @@ struct Kept {
     int64_t by_others = -1, tables = -1;  // commits_of_others(), version_of_tables()
   } compared;
   bool is_following = false;  // just now
-  int64_t began = 0;  // the transaction, or else the command: what SQL takes for now
+  int64_t began = 0;          // the transaction, or else the command: what SQL takes for now
   // SQLite gives a transaction up when the disk is full and the like. The client believes that it
   // is in one, and what he does next must not be committed by itself: so another is begun, which
   // only its end can leave, with this status (transactions.h).
   int32_t lost_transaction = 0;
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
-  Remembered<bool> existing_tables;  // what exists() answers
-  Remembered<bool> long_ids;         // what has_long_ids() answers
+  Remembered<bool> existing_tables;                   // what exists() answers
+  Remembered<bool> long_ids;                          // what has_long_ids() answers
   Remembered<std::optional<std::u16string>> columns;  // see find_column(), which they answer
   std::vector<std::shared_ptr<const Layer>> temporary_layers;  // by their place in declarations
   ReplaceableTables replaceable;

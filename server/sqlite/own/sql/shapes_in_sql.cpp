@@ -1,6 +1,7 @@
 #include "own/sql/shapes_in_sql.h"
 
 #include <algorithm>
+#include <charconv>
 #include <string>
 #include <vector>
 
@@ -8,6 +9,7 @@
 #include "own/sql/expression_types.h"
 #include "own/sql/own_file.h"
 #include "own/sql/sql_definitions.h"
+#include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
 #include "own/sql/worded_text.h"
 #include "server/store/layers/layers.h"
@@ -29,6 +31,7 @@ class MovedShapes {
   MovedShapes(Session& s, std::string_view sql, std::string_view rows = {})
       : s_(s), statement_(explained(sql), rows) {}
   Failure find();
+  std::string with_layers_of_columns(std::string_view sql);
 
  private:
   void write(const std::vector<std::string_view>& columns, const Layers& values);
@@ -148,7 +151,42 @@ LayerPtr MovedShapes::layer_of_value(const SqlExpression& e) {
   return found;
 }
 
+// The arguments that are numbers of layers. The first one is a shape, and of the first layer.
+constexpr struct {
+  const char* function;
+  size_t place;
+  bool is_of_shape;
+} kNumbers[] = {{"kob_meets", 2, true},   {"kob_shape", 2, true}, {"kob_extent", 2, true},
+                {"kob_reaches", 1, true}, {"kob_taken", 1, true}, {"kob_taken", 2, false}};
+
+std::string MovedShapes::with_layers_of_columns(std::string_view sql) {
+  SqlEdits edits(sql);
+  visit(statement_, [&](const SqlExpression& e) {
+    for (const auto& [function, place, is_of_shape] : kNumbers) {
+      if (!e.calls(function) || e.parts.size() <= place) continue;
+      const std::string_view number = e.parts[place].text;
+      const SqlExpression& shape = e.parts[0];
+      int32_t id = 0;
+      std::from_chars(number.data(), number.data() + number.size(), id);
+      LayerPtr layer = is_of_shape && shape.kind == Kind::kName
+                           ? layer_of_column(shape.word, shape.scope)
+                           : nullptr;
+      if (!layer && id > 0) layer = layer_by_id(s_, id);
+      if (layer && id > 0)
+        edits.replace(number, std::to_string(temporary_layer_like(s_, *layer)->id()));
+    }
+  });
+  return edits.changed_text();
+}
+
 }  // namespace
+
+std::string with_found_layers(Session& s, const Prepared& statement, const WordedText& text) {
+  const bool finds_others = std::ranges::any_of(
+      statement.tables, [](const FoundTable& table) { return !is_own(table.schema); });
+  if (!finds_others || !has_letters_of(text.sql(), "kob_")) return {};
+  return MovedShapes(s, text.sql()).with_layers_of_columns(text.sql());
+}
 
 Failure refuse_moved_shapes(Session& s, const Prepared& statement) {
   if (statement.changes_everything) {

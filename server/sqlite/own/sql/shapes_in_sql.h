@@ -7,6 +7,7 @@
 namespace kob::store {
 
 class Session;
+class WordedText;
 
 // In the file shapes are whole numbers, and only their layer knows what these mean. In the column
 // of a layer with another reference they would lie elsewhere, and so would those of a UNION, which
@@ -16,6 +17,11 @@ class Session;
 //   UPDATE trees SET shape = (SELECT shape FROM lamps WHERE lamps.id = trees.id)
 //   SELECT shape FROM trees UNION ALL SELECT shape FROM lamps
 Failure refuse_moved_shapes(Session& s, const Prepared& statement);
+
+// Conditions name a layer by its number in the store, also one that somebody has made for a table
+// of the store and puts on that of an attached one. Where there are any of these each gets the
+// layer of its column, as one of the session's own: no file has its number. Else "".
+std::string with_found_layers(Session& s, const Prepared& statement, const WordedText& text);
 
 }  // namespace kob::store
 

@@ -11,6 +11,7 @@
 #include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
 #include "own/sql/dates_in_sql.h"
+#include "own/sql/file_at_work.h"
 #include "own/sql/former_rows.h"
 #include "own/sql/fractions.h"
 #include "own/sql/known_tables.h"
@@ -83,6 +84,7 @@ Wording word_statement(Session& s, const Prepared& statement) {
   // Which rows and values there are is clear before one of them changes.
   if (writes) text.take(by_former_rows(s, text));
   if (must_fit) text.take(with_named_values(s, text));
+  if (is_clients && !statement.changes_everything) text.take(with_found_layers(s, statement, text));
   // What is compared, and computed of numbers.
   if (!is_own_question(s, statement)) {
     text.take(with_compared_columns(s, text));
@@ -109,6 +111,9 @@ Wording word_statement(Session& s, const Prepared& statement) {
 Wording word_prepared(Session& s, const Prepared& statement) {
   Wording wording;
   if (statement.is_transaction) return wording;
+  if (!s.preparing.is_clients || s.preparing.num_questions)
+    wording.sql = with_own_tables(s, statement.sqlites_sql());
+  if (!wording.sql.empty()) return wording;
   if (s.preparing.num_questions) {  // a question of one of these steps
     wording.is_for_once = std::ranges::any_of(statement.reads, [](const std::string& table) {
       return !is_sqlites(table) && !is_servers(table);
@@ -118,7 +123,11 @@ Wording word_prepared(Session& s, const Prepared& statement) {
   const AsItStands questions(s);
   forget_old_tables(s, statement);
   wording.refused = refuse_moved_shapes(s, statement);
-  return wording.refused ? wording : word_statement(s, statement);
+  std::string file = wording.refused ? "" : file_of_callers(s, statement, &wording.refused);
+  if (wording.refused) return wording;
+  wording = word_statement(s, statement);
+  wording.file = std::move(file);
+  return wording;
 }
 
 // Whoever doesn't know the tables and types of a statement can't tell what it means.

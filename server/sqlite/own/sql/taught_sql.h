@@ -50,7 +50,9 @@
 // - What RETURNING computes has the types of its columns (returned_types.h).
 // - "*" has what joined tables share first (named_columns.h).
 // - A statement that asks the table that it changes sees the rows as they were (former_rows.h).
-// - Shapes don't get into a layer that would take them for others (shapes_in_sql.h).
+// - Shapes don't get into a layer that would take them for others, and conditions find those of an
+//   attached store (shapes_in_sql.h), whose triggers and views go by its own tables, as the server
+//   goes by those of the store (file_at_work.h).
 //
 // A statement that stays prepared gets other words when its tables get other types
 // (Database::has_outdated_words).

@@ -249,7 +249,8 @@ void in_window(sqlite3_context* context, int, sqlite3_value** arguments) {
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const SpatialFilter* filter = filter_of(s, arguments[2], arguments[3]);
   double envelope[4];
-  if (!filter || !read_extent(s, arguments[0], sqlite3_value_int(arguments[1]), envelope))
+  if (!filter ||
+      !read_extent(layer_by_id(s, sqlite3_value_int(arguments[1])), arguments[0], envelope))
     return sqlite3_result_error(context, "This is no shape of the layer", -1);
   const bool is_empty = envelope[0] > envelope[2];
   sqlite3_result_int(context, !is_empty && filter->meets_window({envelope[0], envelope[1],

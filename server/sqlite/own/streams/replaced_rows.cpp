@@ -1,10 +1,10 @@
 #include "own/streams/replaced_rows.h"
 
 #include <algorithm>
-#include <cstring>
 #include <new>
 
 #include "own/layers/layer_index.h"
+#include "own/sql/sql_edits.h"
 #include "own/tables/fulltext.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/versions/archives.h"
@@ -13,7 +13,7 @@ namespace kob::store {
 
 // A table beside which something is kept, and what is due there when one of its rows has gone.
 struct ReplacedTable {
-  std::string name;
+  std::string schema, name;
   std::vector<std::string> due;  // statements with the id of the row as ?1
   // For each column that may hold the id of an image, in the order in which SQLite tells of them:
   std::vector<int> image_columns;
@@ -37,7 +37,7 @@ std::vector<int> places_of(Session& s, const RasterColumn& column) {
 }
 
 TablePtr read_table(Session& s, const std::string& name) {
-  ReplacedTable table{name, {}, {}, {}};
+  ReplacedTable table{"main", name, {}, {}, {}};
   const std::u16string wide = from_utf8(name);
   for (const LayerPtr& layer : layers_of(s, wide))
     if (has_spatial_index(*layer))
@@ -57,17 +57,58 @@ TablePtr read_table(Session& s, const std::string& name) {
   return std::make_shared<const ReplacedTable>(std::move(table));
 }
 
+// "DELETE FROM plots_past WHERE id = OLD.id" as a statement by itself.
+std::string for_one_row(std::string_view work, const std::string& schema) {
+  SqlEdits edits(work);
+  for (Tokens token(work); token; token.next()) {
+    if (token.is("FROM") || token.is("UPDATE")) {
+      token.next();
+      edits.surround(*token, quoted(from_utf8(schema)) + ".", "");
+    } else if (token.is("OLD")) {
+      const size_t begin = token.begin();
+      token.next(), token.next();
+      edits.replace(work.substr(begin, token.end() - begin), "?1");
+    }
+  }
+  return edits.text();
+}
+
+// The catalogue of an attached store is not at hand, but its triggers say what they do.
+TablePtr read_attached(Session& s, const FoundTable& found) {
+  ReplacedTable table{found.schema, found.name, {}, {}, {}};
+  Statement trigger = s.database.prepare(
+      "SELECT sql FROM " + quoted(from_utf8(found.schema)) +
+      ".sqlite_schema WHERE type = 'trigger' AND tbl_name = ? AND (name GLOB 'kob_delete_*' OR "
+      "name GLOB 'kob_archive_delete_*' OR name GLOB 'kob_text_delete_*')");
+  trigger.bind(1, std::string_view(found.name));
+  while (trigger.step()) {
+    const std::string_view sql = trigger.bytes(0);
+    Tokens token(sql);
+    while (token && !token.is("BEGIN")) token.next();
+    for (size_t begin = token.end(); token && !token.is("END"); token.next()) {
+      if (*token != ";") continue;
+      table.due.push_back(for_one_row(sql.substr(begin, token.begin() - begin), found.schema));
+      begin = token.end();
+    }
+  }
+  return table.due.empty() ? nullptr : std::make_shared<const ReplacedTable>(std::move(table));
+}
+
 // What is known holds for the tables as they were seen last.
 ReplaceableTables& known_tables(Session& s, const Statement& statement) {
   ReplaceableTables& known = s.replaceable;
   if (std::exchange(known.schema, statement.results().schema) == statement.results().schema)
     return known;
   known.tables.clear();
+  known.attached.clear();
+  std::string parts;
+  for (int i = 0; const char* schema = sqlite3_db_name(s.database.get(), i); ++i)
+    parts += (i ? " UNION ALL SELECT type, name, sql FROM " : "SELECT type, name, sql FROM ") +
+             quoted(from_utf8(schema)) + ".sqlite_schema";
   // A failure doesn't say that there is none.
-  Statement row = s.database.prepare(
-      "SELECT 1 FROM (SELECT type, name, sql FROM main.sqlite_schema UNION ALL SELECT type, name, "
-      "sql FROM temp.sqlite_schema) WHERE type IN ('table', 'trigger') AND name NOT GLOB 'kob_*' "
-      "AND sql LIKE '%REPLACE%' LIMIT 1");
+  Statement row = s.database.prepare("SELECT 1 FROM (" + parts +
+                                     ") WHERE type IN ('table', 'trigger') AND name NOT GLOB "
+                                     "'kob_*' AND sql LIKE '%REPLACE%' LIMIT 1");
   known.replace_by_themselves = row.step() || row.code() != SQLITE_DONE;
   return known;
 }
@@ -81,6 +122,13 @@ std::vector<TablePtr> tables_of(Session& s, const Statement& statement) {
     const TablePtr table =
         found == known.tables.end() ? known.tables[name] = read_table(s, name) : found->second;
     if (table) tables.push_back(table);
+  }
+  for (const FoundTable& found : statement.prepared().tables) {
+    const bool is_attached = found.schema != "main" && found.schema != "temp";
+    if (!is_attached || !std::ranges::count(statement.prepared().writes, found.name)) continue;
+    const auto [known_one, is_new] = known.attached.try_emplace({found.schema, found.name});
+    if (is_new) known_one->second = read_attached(s, found);
+    if (known_one->second) tables.push_back(known_one->second);
   }
   return tables;
 }
@@ -117,10 +165,10 @@ class GoneRows {
 
   static void note(void* self, sqlite3* database, int operation, const char* schema,
                    const char* name, sqlite3_int64 id, sqlite3_int64) {
-    if (operation != SQLITE_DELETE || std::strcmp(schema, "main") != 0) return;
+    if (operation != SQLITE_DELETE) return;
     auto& rows = *static_cast<GoneRows*>(self);
     for (const TablePtr& table : rows.tables_) {
-      if (table->name != name) continue;
+      if (table->name != name || table->schema != schema) continue;
       try {
         rows.note(database, *table, id);
       } catch (const std::bad_alloc&) {  // must not pass through SQLite
@@ -142,8 +190,8 @@ class GoneRows {
   int32_t settle_rows(const ReplacedTable& table) {
     if (gone_.empty()) return GXE_SUCCESS;
     std::vector<Gone> missing;
-    Statement row = s_.database.prepare("SELECT 1 FROM main." + quoted(from_utf8(table.name)) +
-                                        " WHERE rowid = ?");
+    Statement row = s_.database.prepare("SELECT 1 FROM " + quoted(from_utf8(table.schema)) + "." +
+                                        quoted(from_utf8(table.name)) + " WHERE rowid = ?");
     for (const Gone& gone : gone_) {
       if (gone.table != &table) continue;
       if (!row.bind(1, gone.id).step()) {
@@ -161,6 +209,7 @@ class GoneRows {
                        const ReplacedTable* table) {
     if (sql.empty() || all.empty()) return GXE_SUCCESS;
     Statement statement = s_.database.prepare(sql);
+    if (table->schema != "main") statement.go_by(table->schema);
     for (const Gone& gone : all) {
       if (gone.table != table) continue;
       if (!statement.ok() || !statement.bind(1, gone.id).run()) return s_.dbms_error();

@@ -70,14 +70,14 @@ bool read_statistics(std::string_view text, std::vector<Statistic>* statistics) 
 }
 
 // The sides of a shape. Nothing meets an empty one.
-int32_t read_window(Session& s, const Layer& layer, sqlite3_value* value, Sides* window) {
+int32_t read_window(const LayerPtr& layer, sqlite3_value* value, Sides* window) {
   if (sqlite3_value_type(value) == SQLITE_BLOB)
-    return read_extent(s, value, layer.id(), window->data()) ? GXE_SUCCESS : GXE_INVALID_SHAPE;
+    return read_extent(layer, value, window->data()) ? GXE_SUCCESS : GXE_INVALID_SHAPE;
   *window = {INFINITY, INFINITY, -INFINITY, -INFINITY};
   const auto* text = static_cast<const WChar*>(sqlite3_value_text16(value));
   if (!text) return GXE_SUCCESS;
   TextShape made;
-  int32_t status = made.read(text, *layer.info.coordref);
+  int32_t status = made.read(text, *layer->info.coordref);
   GX_ENVELOPE box{};
   if (status || TqShapeIsNil(made.shape.get())) return status;
   status = GX_shape_get_extent(made.shape.get(), 0, &box);
@@ -86,11 +86,11 @@ int32_t read_window(Session& s, const Layer& layer, sqlite3_value* value, Sides*
 }
 
 // The window, and those where the plane has the same places once more.
-int32_t read_windows(Session& s, const Layer& layer, sqlite3_value* value, ManySides* windows) {
+int32_t read_windows(const LayerPtr& layer, sqlite3_value* value, ManySides* windows) {
   Sides all{};
   shape::Turn turn;
-  int32_t status = read_window(s, layer, value, &all);
-  if (!status) status = layer.find_turn(&turn);
+  int32_t status = read_window(layer, value, &all);
+  if (!status) status = layer->find_turn(&turn);
   if (status) return status;
   const double length = std::abs(turn.length), width = all[2] - all[0];
   *windows = {all};
@@ -179,7 +179,7 @@ class Search {
     if (!layer) return GXE_LAYER_NOT_FOUND;
     CellQuestion question{sqlite3_value_int(given[kGrid]), sqlite3_value_int(given[kLevel])};
     if (sqlite3_value* shape = given[kMeets])
-      if (int32_t status = read_windows(s, *layer, shape, &question.windows)) return status;
+      if (int32_t status = read_windows(layer, shape, &question.windows)) return status;
     if (given[kStatistics] &&
         !read_statistics(kob::store::Cell(given[kStatistics]).bytes(), &question.statistics))
       return GXE_INVALID_PARAMETER;

@@ -3,6 +3,8 @@
 #define KOB_SERVER_SQLITE_OWN_VERSIONS_ARCHIVE_MOMENT_H_
 
 #include <cstdint>
+#include <map>
+#include <string>
 
 namespace kob::store {
 
@@ -16,6 +18,7 @@ struct ArchiveMoment {
     if (is_wanted_now) wanted = 0;
     value = granted = 0;
     is_wanted_now = false;
+    attached.clear();
   }
   // Who has asked for a moment before the transaction gets it with the next one.
   void forget_undone() {
@@ -30,6 +33,12 @@ struct ArchiveMoment {
   double wanted = 0;           // by the client, for the next transaction that gets one
   bool is_wanted_now = false;  // for the open one alone
   double granted = 0;          // what was wanted, while that may be undone
+  // Each store has a clock of its own.
+  struct Kept {
+    double value = 0;
+    int64_t by = 0;  // see kept_by
+  };
+  std::map<std::string, Kept> attached{};
 };
 
 }  // namespace kob::store

@@ -18,13 +18,13 @@ namespace {
 void before(sqlite3_context* context, int, sqlite3_value**) {
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const BranchSession& session = s.branch;
-  if (!session.default_is_open && session.is_set) {
+  if (!session.default_is_open && session.is_set && !s.database.file_at_work()) {
     if (session.id)
       return sqlite3_result_error(context, "kob: the connection edits another branch", -1);
     if (!session.edits)
       return sqlite3_result_error(context, "kob: the branch session only reads", -1);
   }
-  const double moment = take_moment(s);
+  const double moment = take_moment_at_work(s);
   if (!moment) return sqlite3_result_error(context, "The moment can't be kept", -1);
   sqlite3_result_int64(context, -whole_moment(moment));
 }
@@ -32,7 +32,7 @@ void before(sqlite3_context* context, int, sqlite3_value**) {
 // kob_posting(): the branch whose rows are being posted, or NULL.
 void posting(sqlite3_context* context, int, sqlite3_value**) {
   const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  if (s.branch.posted) sqlite3_result_int(context, s.branch.posted);
+  if (s.branch.posted && !s.database.file_at_work()) sqlite3_result_int(context, s.branch.posted);
 }
 
 void edit(sqlite3_context* context, int, sqlite3_value**) {

@@ -19,7 +19,7 @@ namespace {
 // --- Functions ---
 
 void moment(sqlite3_context* context, int, sqlite3_value**) {
-  const double moment = take_moment(*static_cast<Session*>(sqlite3_user_data(context)));
+  const double moment = take_moment_at_work(*static_cast<Session*>(sqlite3_user_data(context)));
   if (!moment) return sqlite3_result_error(context, "The moment can't be kept", -1);
   sqlite3_result_double(context, moment);
 }
@@ -35,6 +35,7 @@ void seen_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
 // kob_archived(registration, row): must the trigger write the history? Not while rows are gathered.
 void archived(sqlite3_context* context, int, sqlite3_value** arguments) {
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  if (s.database.file_at_work()) return sqlite3_result_int(context, 1);
   const auto load = s.loads.histories.find(sqlite3_value_int(arguments[0]));
   sqlite3_result_int(context, load == s.loads.histories.end());
   if (load != s.loads.histories.end()) add_row(load->second, sqlite3_value_int64(arguments[1]));
@@ -134,6 +135,23 @@ double take_moment(Session& s) {
     return 0;
   known.take(moment);
   known.kept_by = s.num_commands;
+  return moment;
+}
+
+double take_moment_at_work(Session& s) {
+  const FileAtWork* const file = s.database.file_at_work();
+  if (!file) return take_moment(s);
+  ArchiveMoment::Kept& known = s.archive_moment.attached[file->schema];
+  if (known.value && known.by == s.num_commands) return known.value;
+  const std::string clock = quoted(from_utf8(file->schema)) + ".kob_clock";
+  Statement last = s.database.prepare("SELECT last FROM " + clock);
+  if (!last.step()) return 0;
+  const double moment =
+      known.value ? known.value : std::max(now(), std::nextafter(last.real(0), HUGE_VAL));
+  last.reset();
+  if (!s.database.prepare("UPDATE " + clock + " SET last = max(last, ?)").bind(1, moment).run())
+    return 0;
+  known = {moment, s.num_commands};
   return moment;
 }
 

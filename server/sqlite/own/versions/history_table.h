@@ -16,6 +16,9 @@ inline bool has_archives(const Session&) {
 
 // The triggers go.
 int32_t leave_archived_table(Session& s, const ArchivedTable& table);
+// The moment of what a trigger writes: that of the transaction, or in an attached store one by its
+// own clock. 0 after a failure.
+double take_moment_at_work(Session& s);
 // May anything have begun with the moment of the open transaction?
 bool may_have_moment(const Session& s);
 

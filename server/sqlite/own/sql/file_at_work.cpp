@@ -1,0 +1,70 @@
+#include "own/sql/file_at_work.h"
+
+#include <algorithm>
+#include <set>
+
+#include "own/sql/known_tables.h"
+#include "own/sql/sql_edits.h"
+#include "server/store/session/session.h"
+
+namespace kob::store {
+namespace {
+
+constexpr int kFirstAttached = 2;  // behind "main" and "temp"
+
+bool has_part(Session& s, const std::string& schema, const std::string& name, const char* types) {
+  return s.database
+      .prepare("SELECT 1 FROM " + quoted(from_utf8(schema)) +
+               ".sqlite_schema WHERE name = ? "
+               "COLLATE NOCASE AND type IN (" +
+               types + ")")
+      .bind(1, std::string_view(name))
+      .step();
+}
+
+bool lies_only_elsewhere(Session& s, const std::string& name) {
+  constexpr char kAll[] = "'table', 'view', 'index', 'trigger'";
+  if (has_part(s, "main", name, kAll) || has_part(s, "temp", name, kAll)) return false;
+  for (int i = kFirstAttached; const char* schema = sqlite3_db_name(s.database.get(), i); ++i)
+    if (has_part(s, schema, name, kAll)) return true;
+  return false;
+}
+
+}  // namespace
+
+std::string with_own_tables(Session& s, std::string_view sql) {
+  // What is made lies here, and SQLite keeps its words.
+  if (!sqlite3_db_name(s.database.get(), kFirstAttached) || Tokens(sql).is("CREATE")) return {};
+  SqlEdits edits(sql);
+  std::string_view before;
+  for (Tokens token(sql); token; before = *token, token.next()) {
+    const std::string name = (*token)[0] == '\'' ? "" : unquoted(*token);
+    if (before != "." && is_servers(name) && lies_only_elsewhere(s, name))
+      edits.surround(*token, "main.", "");
+  }
+  return edits.changed_text();
+}
+
+std::string file_of_callers(Session& s, const Prepared& statement, Failure* refused) {
+  const auto calls = [&](const FoundTable& part) {
+    return std::ranges::count(statement.callers, part.name) != 0;
+  };
+  const auto is_attached = [&](const FoundTable& part) {
+    return calls(part) && part.schema != "main" && part.schema != "temp";
+  };
+  if (std::ranges::none_of(statement.parts, is_attached)) return {};
+  std::set<std::string> files;
+  // A part by WITH, or one of the session's own, belongs to no file.
+  for (const FoundTable& part : statement.parts)
+    if (calls(part) && has_part(s, part.schema, part.name, "'view', 'trigger'"))
+      files.insert(part.schema);
+  if (files.size() > 1)
+    *refused = {kWrongSql,
+                u"views or triggers of " + from_utf8(*files.begin()) + u" and " +
+                    from_utf8(*files.rbegin()) +
+                    u" would go by the layers of one file: take the rows into a temporary table "
+                    u"first, and from there to where they belong"};
+  return files.size() != 1 || files.contains("main") ? "" : *files.begin();
+}
+
+}  // namespace kob::store
