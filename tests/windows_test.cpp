@@ -416,6 +416,19 @@ TEST_F(Windows, FindWhatIsCutWhereTheirPlaneEndsAsOneShape) {
   GX_shape_free(filter);
 }
 
+// Some centimetres are only nothing where their plane goes on at its other end.
+TEST_F(Windows, EndWhereTheirSidesAre) {
+  ASSERT_NO_FATAL_FAILURE(make("stones", 3857));
+  ASSERT_NO_FATAL_FAILURE(add("stones", 1, "POINT (100 100)"));
+  ASSERT_NO_FATAL_FAILURE(add("stones", 2, "POINT (100.02 100)"));
+  const GX_ENVELOPE window{0, 0, 100.01, 200};
+  GX_SHAPE* filter = nullptr;
+  ASSERT_EQ(GX_shape_create(metres_, &filter), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_rectangle(&window, filter), GXE_SUCCESS);
+  EXPECT_EQ(find_by_sql("stones", filter, nullptr), std::vector<int32_t>{1});
+  GX_shape_free(filter);
+}
+
 // Nobody has to heed the rules for areas who writes by other programs.
 TEST_F(Windows, KnowBrokenAreasWhereTheirPlaneEnds) {
   if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "other programs write no shapes there";
