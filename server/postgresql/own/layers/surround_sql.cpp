@@ -99,6 +99,7 @@ BEGIN
 END $$;
 END IF;
 PERFORM pg_catalog.set_config('search_path', path, true);
+EXCEPTION WHEN insufficient_privilege THEN NULL;
 END $kob$;
 )";
 
