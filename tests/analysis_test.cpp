@@ -464,6 +464,24 @@ TEST_F(Analysis, FindsWhatIsNearInDegreesOfAnySystem) {
   }
 }
 
+// To relations a borehole is a point, though it is kept as a line.
+TEST_F(Analysis, FindsLinesThatGoStraightDown) {
+  ASSERT_EQ(run("CREATE TABLE holes (id INTEGER PRIMARY KEY, name varchar(9))"), GXE_SUCCESS);
+  ASSERT_EQ(
+      make_layer(u"holes", GX_LINE_TYPE_MASK | GX_3D_MASK | GX_HIGH_PRECISION_MASK, coordref_), 0);
+  add_zone("a", "LINESTRING Z (20 20 0, 20 20 -80)", "holes");
+  add_zone("b", "LINESTRING Z (30 20 0, 30 20 -80)", "holes");
+  add_zone("c", "LINESTRING Z (500 20 0, 500 20 -80)", "holes");
+  add_zone("mine", "POLYGON ((0 0, 100 0, 120 90, 0 100, 0 0))");
+  EXPECT_EQ(ids(towns(u"name = 'mine'", kWithin, true, 0, u"holes")), "1, 2");
+  EXPECT_EQ(ids(towns(u"name = 'a'", kIntersects, true, 0, u"zones", u"holes")), "1, 4");
+  GX_STAT_DESC count[] = {{u"id", GX_COUNT_STATS, u"number"}};
+  const auto join = new_join(u"zones", u"holes", count);
+  EXPECT_EQ(
+      rows(u"SELECT name, CAST(number AS text) FROM (" + sql_of(join) + u") joined ORDER BY name"),
+      "a 2, b 2, c 1");
+}
+
 // A filter of a query may be a row of a layer in another system.
 TEST_F(Analysis, IsWhatAFilterDoesWithOneRow) {
   GX_FILTER_A filter{};
