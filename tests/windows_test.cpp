@@ -561,6 +561,14 @@ TEST_F(Windows, OfTheWorldHaveNoSides) {
       EXPECT_TRUE(find(table, world, SM_LCROSS).empty()) << table << " " << world.minx;
       EXPECT_EQ(find(table, world, SM_SC_NO_ET).size(), 1u) << table << " " << world.minx;
     }
+  ASSERT_NO_FATAL_FAILURE(make("web", 3857));
+  ASSERT_NO_FATAL_FAILURE(add("web", 1, "POINT (20037508.3427 0)"));
+  GX_SHAPE* rounded = nullptr;
+  ASSERT_EQ(GX_shape_create(metres_, &rounded), GXE_SUCCESS);
+  const GX_ENVELOPE world{-20037508.34, -20037508.34, 20037508.34, 20037508.34};
+  ASSERT_EQ(GX_shape_generate_rectangle(&world, rounded), GXE_SUCCESS);
+  EXPECT_EQ(find("web", rounded, SM_AI).size(), 1u);
+  GX_shape_free(rounded);
 }
 
 // Whoever looks at a country's map from far away has a window that is larger than what it shows.
