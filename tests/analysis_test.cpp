@@ -434,6 +434,54 @@ TEST_F(Analysis, FindsWhatIsNearToLargeShapes) {
   }
 }
 
+// One of these rows has metres in a layer of degrees. That is nowhere on the earth, and keeps
+// nobody from what is near to the others.
+TEST_F(Analysis, FindsWhatIsNearInDegreesOfAnySystem) {
+  for (const int32_t system : {4258, 4269}) {
+    SCOPED_TRACE(system);
+    ASSERT_EQ(GX_coordref_set_xy(coordref_, -400, -400, 1e7), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_by_id(coordref_, system), GXE_SUCCESS);
+    for (const char16_t* table : {u"roads", u"trees"}) {
+      const std::string name(table, table + 5);
+      GX_table_delete(handle_, name.c_str());
+      ASSERT_EQ(
+          run(("CREATE TABLE " + name + " (id INTEGER PRIMARY KEY, name varchar(9))").c_str()),
+          GXE_SUCCESS);
+      ASSERT_EQ(make_layer(table,
+                           GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK | GX_AREA_TYPE_MASK |
+                               GX_HIGH_PRECISION_MASK,
+                           coordref_),
+                0);
+    }
+    add_zone("road", "LINESTRING (10 50, 10.001 50)", "roads");
+    add_zone("metres", "LINESTRING (300000 5600000, 310000 5610000)", "roads");
+    add_zone("metres", "POINT (300000 5600000)", "roads");
+    add_zone("near", "POINT (10 50.0001)", "trees");
+    add_zone("far", "POINT (10 50.001)", "trees");
+    for (const bool holds : {true, false})
+      EXPECT_EQ(ids(towns(nullptr, kIntersects, holds, 20, u"trees", u"roads", u"meter")),
+                holds ? "1" : "2");
+  }
+}
+
+// To relations a borehole is a point, though it is kept as a line.
+TEST_F(Analysis, FindsLinesThatGoStraightDown) {
+  ASSERT_EQ(run("CREATE TABLE holes (id INTEGER PRIMARY KEY, name varchar(9))"), GXE_SUCCESS);
+  ASSERT_EQ(
+      make_layer(u"holes", GX_LINE_TYPE_MASK | GX_3D_MASK | GX_HIGH_PRECISION_MASK, coordref_), 0);
+  add_zone("a", "LINESTRING Z (20 20 0, 20 20 -80)", "holes");
+  add_zone("b", "LINESTRING Z (30 20 0, 30 20 -80)", "holes");
+  add_zone("c", "LINESTRING Z (500 20 0, 500 20 -80)", "holes");
+  add_zone("mine", "POLYGON ((0 0, 100 0, 120 90, 0 100, 0 0))");
+  EXPECT_EQ(ids(towns(u"name = 'mine'", kWithin, true, 0, u"holes")), "1, 2");
+  EXPECT_EQ(ids(towns(u"name = 'a'", kIntersects, true, 0, u"zones", u"holes")), "1, 4");
+  GX_STAT_DESC count[] = {{u"id", GX_COUNT_STATS, u"number"}};
+  const auto join = new_join(u"zones", u"holes", count);
+  EXPECT_EQ(
+      rows(u"SELECT name, CAST(number AS text) FROM (" + sql_of(join) + u") joined ORDER BY name"),
+      "a 2, b 2, c 1");
+}
+
 // A filter of a query may be a row of a layer in another system.
 TEST_F(Analysis, IsWhatAFilterDoesWithOneRow) {
   GX_FILTER_A filter{};

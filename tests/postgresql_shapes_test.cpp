@@ -201,6 +201,21 @@ TEST_F(PostgresqlShapes, AColumnWithoutATypeHasShapesOfAllKinds) {
   }
 }
 
+// PostGIS compares it with nothing.
+TEST_F(PostgresqlShapes, TheSurfaceOfABodyKeepsNobodyFromOtherShapes) {
+  store_.psql(
+      "CREATE TABLE bodies (id integer PRIMARY KEY, shape geometry(Geometry,4326)); INSERT INTO "
+      "bodies VALUES (1, 'SRID=4326;POINT (7.1 47.1)'), (2, 'SRID=4326;POLYHEDRALSURFACE (((7 47, "
+      "8 47, 7 48, 7 47)))')");
+  char condition[1062] = "";
+  ASSERT_EQ(
+      GX_connection_get_spatial_filter_sql(handle_, "bodies.shape", 11, 8, "T********", condition),
+      GXE_SUCCESS);
+  std::string sql = "SELECT string_agg(id::text, ' ') FROM bodies WHERE " + std::string(condition);
+  sql.replace(sql.find('?'), 1, "'POLYGON ((0 0, 80 0, 0 80, 0 0))'");
+  EXPECT_EQ(store_.psql(sql), "1");
+}
+
 // Older programs give a column conditions in place of a type.
 TEST_F(PostgresqlShapes, ConditionsOfAColumnAreKept) {
   store_.psql(

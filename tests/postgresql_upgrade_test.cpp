@@ -351,7 +351,7 @@ class PostgresqlUpgrade : public RasterTable, public testing::WithParamInterface
 };
 
 // Stores of earlier releases, by their format.
-constexpr int32_t kKept[] = {21};
+constexpr int32_t kKept[] = {21, 22};
 
 // KOB_SAVED_STORE=FILE writes down a store of this release, for those to come.
 TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {
@@ -367,7 +367,7 @@ TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {
     const TestStore old(path_);
     restore(old, KOB_TESTDATA "/store_" + std::to_string(format) + ".sql.gz");
     const std::string num_reports = old.psql(reports);
-    // Of a table that was dropped by SQL.
+    // Of a table that was dropped by SQL. Since then a store notices that itself.
     old.psql("INSERT INTO kob_store.kob_rasters (column_id) VALUES (99)");
     if (old.psql(newest) != present)
       EXPECT_EQ(refusal(old, "bert"),
@@ -375,7 +375,7 @@ TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {
     open(old, "owner");
     EXPECT_EQ(old.psql(newest), present);
     EXPECT_EQ(old.psql(reports), num_reports);
-    EXPECT_EQ(old.psql("SELECT column_id FROM kob_store.kob_lost_images"), "99");
+    EXPECT_EQ(old.psql("SELECT column_id FROM kob_store.kob_lost_images"), format < 22 ? "99" : "");
     work_as_guest(old);
     work_as_owners(old);
     shell("diff -U4 --show-function-line='^[A-Z]' " + wanted + " " + catalogue(old));

@@ -364,19 +364,23 @@ TEST_F(Windows, FindWhatIsCutWhereTheirPlaneEndsAsOneShape) {
       "-180 0)))",
       "POLYGON ((170 0, 185 0, 185 10, 170 10, 170 0))",
       "POLYGON ((180 2, 183 2, 183 4, 180 4, 180 2))",
-      "MULTILINESTRING ((175 5, 180 5), (-180 5, -175 5))",
-      "LINESTRING (175 5, 185 5)",
-      "POINT (180 5)",
-      "POLYGON ((185 -35, 195 -55, 210 -70, 185 -35))",
-      "POINT (-7.189 29.388)",
+      "MULTILINESTRING ((175 5, 180 5), (-180 5, -175 5))", "LINESTRING (175 5, 185 5)",
+      "POINT (180 5)", "POLYGON ((185 -35, 195 -55, 210 -70, 185 -35))", "POINT (-7.189 29.388)",
       "POLYGON ((-160 -60, -155 -60, -155 -50, -160 -50, -160 -60))",
-      "MULTIPOINT ((-179 -48), (185 80))"};
+      "MULTIPOINT ((-179 -48), (185 80))",
+      // A lake lies there, too, and each side has corners of its own.
+      "MULTIPOLYGON (((170 60, 180 60, 180 62, 178 62, 178 64, 180 64, 180 65, 180 66, 170 66, 170 "
+      "60)), ((-180 60, -170 60, -170 66, -180 66, -180 64, -178 64, -178 62, -180 62, -180 61, "
+      "-180 60)))"};
   for (int32_t i = 0; i < std::ssize(shapes); ++i)
     ASSERT_NO_FATAL_FAILURE(add("seam", i + 1, shapes[i]));
   const char* const window = "POLYGON ((160 -20, 200 -20, 200 20, 160 20, 160 -20))";
   const char* const earth = "POLYGON ((-180 -90, 180 -90, 180 90, -180 90, -180 -90))";
   const char* const more = "POLYGON ((-10 -85, 355 -85, 355 85, -10 85, -10 -85))";
-  const std::vector<int32_t> all = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10};
+  const char* const around_lake =
+      "POLYGON ((170 60, 190 60, 190 66, 170 66, 170 60), (178 62, 178 64, 182 64, 182 62, 178 "
+      "62))";
+  const std::vector<int32_t> all = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
   const struct {
     const char* filter;
     int32_t method;
@@ -393,6 +397,9 @@ TEST_F(Windows, FindWhatIsCutWhereTheirPlaneEndsAsOneShape) {
                {"POINT (-367.189 29.388)", SM_ET_OR_AI, nullptr, "T********", {8}},
                {"LINESTRING (-180 -85, 200 -60)", SM_ET_OR_AI, nullptr, "F***T****", {7, 9}},
                {"MULTIPOINT ((181 -48), (-175 80))", SM_IDENTICAL, nullptr, "T*F**FFF*", {10}},
+               {around_lake, SM_IDENTICAL, nullptr, "T*F**FFF*", {11}},
+               {"POINT (180 63)", SM_ET_OR_AI, nullptr, "T********", {}},
+               {"POINT (-180 61)", SM_PC_NO_ET, nullptr, "T*****FF*", {11}},
                {earth, SM_CBM, "T*****FF*", "T*F**F***", all},
                {earth, SM_CBM, "T*T***T**", "T*T***T**", {}},
                {earth, SM_CBM, "F********", "F********", {}},
@@ -406,6 +413,19 @@ TEST_F(Windows, FindWhatIsCutWhereTheirPlaneEndsAsOneShape) {
     EXPECT_EQ(find("seam", filter, c.method, 1, nullptr, c.relation), c.ids) << name << c.method;
     EXPECT_EQ(find_by_sql("seam", filter, c.pattern), c.ids) << name;
   }
+  GX_shape_free(filter);
+}
+
+// Some centimetres are only nothing where their plane goes on at its other end.
+TEST_F(Windows, EndWhereTheirSidesAre) {
+  ASSERT_NO_FATAL_FAILURE(make("stones", 3857));
+  ASSERT_NO_FATAL_FAILURE(add("stones", 1, "POINT (100 100)"));
+  ASSERT_NO_FATAL_FAILURE(add("stones", 2, "POINT (100.02 100)"));
+  const GX_ENVELOPE window{0, 0, 100.01, 200};
+  GX_SHAPE* filter = nullptr;
+  ASSERT_EQ(GX_shape_create(metres_, &filter), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_rectangle(&window, filter), GXE_SUCCESS);
+  EXPECT_EQ(find_by_sql("stones", filter, nullptr), std::vector<int32_t>{1});
   GX_shape_free(filter);
 }
 
@@ -541,6 +561,14 @@ TEST_F(Windows, OfTheWorldHaveNoSides) {
       EXPECT_TRUE(find(table, world, SM_LCROSS).empty()) << table << " " << world.minx;
       EXPECT_EQ(find(table, world, SM_SC_NO_ET).size(), 1u) << table << " " << world.minx;
     }
+  ASSERT_NO_FATAL_FAILURE(make("web", 3857));
+  ASSERT_NO_FATAL_FAILURE(add("web", 1, "POINT (20037508.3427 0)"));
+  GX_SHAPE* rounded = nullptr;
+  ASSERT_EQ(GX_shape_create(metres_, &rounded), GXE_SUCCESS);
+  const GX_ENVELOPE world{-20037508.34, -20037508.34, 20037508.34, 20037508.34};
+  ASSERT_EQ(GX_shape_generate_rectangle(&world, rounded), GXE_SUCCESS);
+  EXPECT_EQ(find("web", rounded, SM_AI).size(), 1u);
+  GX_shape_free(rounded);
 }
 
 // Whoever looks at a country's map from far away has a window that is larger than what it shows.

@@ -6,6 +6,7 @@
 
 #include "base/geometry/geometry.h"
 #include "base/geometry/result.h"
+#include "base/geometry/seam.h"
 
 namespace kob::shape {
 namespace {
@@ -34,6 +35,36 @@ void move(int64_t way, GX_SHAPE* shape) {
   for (int32_t i = 0; i < shape->num_points; ++i)
     if (!is_separator(shape->points[i])) shape->points[i].x += way;
   TqsNvelop(shape);
+}
+
+// Does a line go along this meridian somewhere?
+bool runs_along(int64_t x, const GX_SHAPE& line) {
+  const std::span points(line.points, static_cast<size_t>(line.num_points));
+  return std::ranges::adjacent_find(points, [x](const auto& a, const auto& b) {
+           return a.x == x && b.x == x && a.y != b.y;
+         }) != points.end();
+}
+
+// Makes one shape of two. Nearly always the second one begins where the first one ends, or further
+// east. Then lines and points need nothing but to stand side by side.
+int32_t join(const GX_SHAPE& next, MadeShape* joined) {
+  const GX_SHAPE& first = **joined;
+  const int64_t seam = next.envelope.minx;
+  Points both;
+  both.xy.reserve(static_cast<size_t>(first.num_points) + next.num_points + 1);
+  both.add(first, {0, first.num_points});
+  both.add_separator(first.z, first.m);
+  both.add(next, {0, next.num_points});
+  const bool is_joined =
+      first.envelope.maxx <= seam &&
+      (base_type(next) == GX_AREA ? join_at(seam, &both) == 0
+                                  : !runs_along(seam, first) || !runs_along(seam, next));
+  if (!is_joined) {
+    const int32_t code = TqShapeUnion(joined->get(), &next, joined->get());
+    if (!code || code == TQ_OUT_OF_MEMORY) return code;
+    // An area of other programs that breaks a rule is compared in its parts.
+  }
+  return make(next, base_type(next), both, joined);
 }
 
 bool is_between(const GX_SYSTEM_ENVELOPE& a, const GX_SYSTEM_ENVELOPE& b) {
@@ -129,14 +160,8 @@ int32_t Frame::lead(int64_t left, int64_t right, GX_SHAPE* shape) const {
       move(turns * length_, next.get());
       if (!joined) {
         joined = std::move(next);
-      } else if (int32_t code = TqShapeUnion(joined.get(), next.get(), joined.get())) {
-        if (code == TQ_OUT_OF_MEMORY) return code;
-        // An area of other programs that breaks a rule is compared in its parts.
-        Points both;
-        both.add(*joined, {0, joined->num_points});
-        both.add_separator(shape->z, shape->m);
-        both.add(*next, {0, next->num_points});
-        if (int32_t failed = make(*shape, base_type(*shape), both, &joined)) return failed;
+      } else if (int32_t code = join(*next, &joined)) {
+        return code;
       }
     }
     TqsShapeExchange(joined.get(), shape);

@@ -140,10 +140,12 @@ bool goes_around(const GX_ENVELOPE& box, const Turn& turn) {
 
 bool meet_around(const GX_ENVELOPE& a, const GX_ENVELOPE& b, const Turn& turn) {
   if (turn.length == 0 || !is_on_earth(a, turn) || !is_on_earth(b, turn)) return boxes_meet(a, b);
-  const double length = std::abs(turn.length);
-  return a.miny <= b.maxy && b.miny <= a.maxy &&
-         std::ceil((b.minx - a.maxx) / length - kNear) <=
-             std::floor((b.maxx - a.minx) / length + kNear);
+  if (a.miny > b.maxy || b.miny > a.maxy) return false;
+  // Only what lies some turns away was rounded on the way.
+  const double length = std::abs(turn.length),
+               first = std::ceil((b.minx - a.maxx) / length - kNear),
+               last = std::floor((b.maxx - a.minx) / length + kNear);
+  return first <= last && (first != 0 || last != 0 || boxes_meet(a, b));
 }
 
 std::vector<GX_ENVELOPE> at_all_turns(const GX_ENVELOPE& box, const Turn& turn) {

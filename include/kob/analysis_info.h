@@ -44,7 +44,8 @@
  * up to a 10,000th of the distance beside the true limit, beyond 1000 km up to a 5000th, or two
  * centimetres; what would need more than 100,000 points is coarser. With PostgreSQL it is up to a
  * 1000th, and up to a 50th in buffers of up to 200 km around lines, areas and several points that
- * are smaller than 5 degrees, most of all near 70 degrees north and south.
+ * are smaller than 5 degrees, most of all near 70 degrees north and south. Nothing is near to what
+ * lies nowhere on the earth, as metres do in a layer of degrees.
  */
 #ifndef KOB_ANALYSIS_INFO_H
 #define KOB_ANALYSIS_INFO_H

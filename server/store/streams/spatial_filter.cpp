@@ -125,7 +125,7 @@ int32_t SpatialFilter::set_shape(const Sight& sight, const GX_SHAPE& shape,
   // Nothing meets the envelope of an empty shape.
   GX_ENVELOPE e{GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
   GX_shape_get_extent(shape_.get(), 0, &e);
-  if (shape::is_beyond_end(e, turn_) && shape::goes_around(e, turn_) && method_ != SM_PIP &&
+  if (shape::is_on_earth(e, turn_) && shape::goes_around(e, turn_) && method_ != SM_PIP &&
       shape::is_rectangle(*shape_)) {
     // It has no sides, wherever it begins. So it begins where most rows are compared as they are.
     e.minx = turn_.middle - std::abs(turn_.length) / 2;

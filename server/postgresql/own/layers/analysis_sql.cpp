@@ -37,6 +37,10 @@ const char* relation_of(int32_t operation) {
   return operation >= 0 && operation < std::ssize(kRelations) ? kRelations[operation] : nullptr;
 }
 
+std::string in_plan_sql(const std::string& shape) {
+  return "kob_store.kob_in_plan(" + shape + ")";
+}
+
 // A layer, as statements call it.
 struct Side {
   Side(Session& s, const WChar* given_table, const WChar* given_column)
@@ -47,12 +51,28 @@ struct Side {
     shape = table + "." + quoted(view(layer->info.spatial_column));
     if (layer->info.eflags & layer_flag::kGeography) shape += "::kob_gis.geometry";
     srid = layer->info.coordref->srid;
+    const uint32_t flags = layer->info.eflags;
+    const bool may_go_down =
+        (flags & GX_3D_MASK) && (flags & (GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK));
+    plan = may_go_down ? in_plan_sql(shape) : shape;
   }
   std::u16string name;
   LayerPtr layer;
   std::string table, shape;
+  std::string plan;  // the shape as relations take it
   int32_t srid = 0;
 };
+
+// Is a row in a relation to a shape, or the shape to the row? The index only finds rows by their
+// shapes as they are.
+std::string relates_sql(const char* relation, const Side& rows, const std::string& shape,
+                        bool is_of_row) {
+  const std::string row = relation == kRelations[0] ? rows.shape : rows.plan,
+                    holds = relation + ("(" + (is_of_row ? row : shape) + ", ") +
+                            (is_of_row ? shape : row) + ")";
+  return row == rows.shape ? holds
+                           : rows.shape + " OPERATOR(kob_gis.&&) " + shape + " AND " + holds;
+}
 
 // What lies within a distance of a shape: in the numbers of its system, or in a unit.
 int32_t surround(const Side& side, double distance, std::u16string_view unit, std::string* shape) {
@@ -208,7 +228,7 @@ class Turns {
   // Does a row that the index finds at one of these places lie so? Few have to be compared in a
   // frame. The relation may be that of the row to the shape, or the other way round.
   std::string compare(const std::string& places, bool is_of_row) const {
-    const std::string row = compared(searched_.shape),
+    const std::string row = compared(searched_.plan),
                       turn = ", " + digits_of(std::abs(turn_.length));
     const auto holds = [&](const std::string& shape, const std::string& place) {
       return relation_ + ("(" + (is_of_row ? shape : place) + ", " + (is_of_row ? place : shape)) +
@@ -254,7 +274,7 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
   if (!source.layer || !target.layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const char* const relation = relation_of(info->tgt_operation);
   if (!relation) return s.answer(GXE_DBMS_UNSUPPORTED);
-  std::string near = source.shape;
+  std::string near = in_plan_sql(source.shape);
   int32_t status = need_shape_functions(s);
   if (!status && info->src_operation == kBuffer && info->src_parameter1 != 0)
     status = surround(source, info->src_parameter1, view(info->src_parameter2), &near);
@@ -263,7 +283,7 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
   const bool holds = static_cast<int16_t>(info->tgt_predicate) != 0;
   const std::string place = place_of_rows(s, target.name, target.table);
   std::string shapes, all = "kob_near",
-                      relates = relation + ("(" + target.shape + ", kob_near.shape)");
+                      relates = relates_sql(relation, target, "kob_near.shape", true);
   if (const Turns turns(target, relation); turns.are_there()) {
     shapes = ", kob_places AS MATERIALIZED (SELECT CASE WHEN " + turns.matter("shape") + " THEN " +
              turns.of("shape") + " ELSE ARRAY[shape] END AS shapes FROM kob_near)";
@@ -295,7 +315,7 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
   if (!joined.layer || !target.layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const char* const relation = relation_of(info->join_operation);
   if (!relation) return s.answer(GXE_DBMS_UNSUPPORTED);
-  std::string near = target.shape;
+  std::string near = target.plan;
   int32_t status = need_shape_functions(s);
   if (!status) status = take_whole(s, target, joined, &near);
   if (status) return s.answer(status);
@@ -328,12 +348,12 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
   }
   // The two may be one table, so the shape has a name of its own.
   const Condition condition(view(info->tgt_where));
-  answer_statement(s, "SELECT " + columns + " FROM " + target.table +
-                          " CROSS JOIN LATERAL (SELECT " + near + " AS kob_shape" + end +
-                          ") kob_near LEFT JOIN LATERAL (SELECT " + statistics + " FROM " +
-                          joined.table + " WHERE " + relation + "(kob_near.kob_shape, " +
-                          joined.shape + ")" + also(info->join_where) + ") kob_joined ON true" +
-                          condition.where() + condition.tail());
+  answer_statement(
+      s, "SELECT " + columns + " FROM " + target.table + " CROSS JOIN LATERAL (SELECT " + near +
+             " AS kob_shape" + end + ") kob_near LEFT JOIN LATERAL (SELECT " + statistics +
+             " FROM " + joined.table + " WHERE " +
+             relates_sql(relation, joined, "kob_near.kob_shape", false) + also(info->join_where) +
+             ") kob_joined ON true" + condition.where() + condition.tail());
 }
 
 // The columns keep their types, and what lies beside the shapes comes along.

@@ -130,39 +130,41 @@ END $kob$;
 // Where others may create functions beside those of PostGIS, one of theirs may fit better: so each
 // argument has the very type that PostGIS and PostgreSQL have theirs for. kob_height() is made anew
 // for that.
+//
+// What a superuser has made in somebody's store that one can't change: it stays as it was.
 constexpr char kTurnFunctions[] = R"(
 DO $kob$ DECLARE path CONSTANT text := pg_catalog.current_setting('search_path'); BEGIN
 PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I, pg_temp', nspname::text),
   true)
   FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON n.oid = extnamespace
   WHERE extname = 'postgis';
-IF FOUND AND to_regproc('kob_store.kob_in_frame') IS NULL THEN
+IF FOUND THEN
 CREATE OR REPLACE FUNCTION kob_store.kob_height(shape geometry, is_least boolean)
   RETURNS double precision LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   CASE WHEN ST_Zmflag(shape) >= 2 THEN
     CASE WHEN is_least THEN ST_ZMin(shape::box3d) ELSE ST_ZMax(shape::box3d) END END;
-CREATE FUNCTION kob_store.kob_width(shape geometry) RETURNS double precision
+CREATE OR REPLACE FUNCTION kob_store.kob_width(shape geometry) RETURNS double precision
   LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   coalesce(ST_XMax(shape::box3d) - ST_XMin(shape::box3d), 0::float8);
-CREATE FUNCTION kob_store.kob_middle(shape geometry) RETURNS double precision
+CREATE OR REPLACE FUNCTION kob_store.kob_middle(shape geometry) RETURNS double precision
   LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   coalesce((ST_XMin(shape::box3d) + ST_XMax(shape::box3d)) / '2', 0::float8);
 -- As is_on_earth() has it: metres in a layer of degrees lie at one place. Those along the equator
 -- tell by their length.
-CREATE FUNCTION kob_store.kob_is_on_earth(shape geometry, turn double precision) RETURNS boolean
-  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+CREATE OR REPLACE FUNCTION kob_store.kob_is_on_earth(shape geometry, turn double precision)
+  RETURNS boolean LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   greatest(-ST_YMin(shape::box3d), ST_YMax(shape::box3d), kob_store.kob_width(shape) / '10') <=
     turn * '0.51';
-CREATE FUNCTION kob_store.kob_goes_around(shape geometry, turn double precision) RETURNS boolean
-  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+CREATE OR REPLACE FUNCTION kob_store.kob_goes_around(shape geometry, turn double precision)
+  RETURNS boolean LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   kob_store.kob_width(shape) > turn * '0.999999' AND kob_store.kob_is_on_earth(shape, turn);
-CREATE FUNCTION kob_store.kob_moved(shape geometry, way double precision) RETURNS geometry
-  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN  -- as moved_sql() has it
+CREATE OR REPLACE FUNCTION kob_store.kob_moved(shape geometry, way double precision)
+  RETURNS geometry LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN  -- as moved_sql() has it
   ST_Affine(shape, 1::float8, 0::float8, 0::float8, 0::float8, 1::float8, 0::float8, 0::float8,
     0::float8, 1::float8, way, 0::float8, 0::float8);
 -- What lies within the reach of a frame is moved there as it is. Of all else the frame has what lies
 -- half a turn around its middle, as one: that may have been cut where the plane ends.
-CREATE FUNCTION kob_store.kob_framed(shape geometry, turn double precision,
+CREATE OR REPLACE FUNCTION kob_store.kob_framed(shape geometry, turn double precision,
   middle double precision, reach double precision) RETURNS geometry LANGUAGE plpgsql
   IMMUTABLE STRICT PARALLEL SAFE SET search_path FROM CURRENT AS $$
 DECLARE
@@ -185,8 +187,8 @@ BEGIN
   RETURN CASE WHEN turns <> '0' THEN kob_store.kob_moved(shape, -turns * turn) ELSE shape END;
 END $$;
 -- What seems to go around may only have been cut where the plane ends.
-CREATE FUNCTION kob_store.kob_whole(shape geometry, turn double precision) RETURNS geometry
-  LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE SET search_path FROM CURRENT AS $$
+CREATE OR REPLACE FUNCTION kob_store.kob_whole(shape geometry, turn double precision)
+  RETURNS geometry LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE SET search_path FROM CURRENT AS $$
 DECLARE
   g geometry;
 BEGIN
@@ -196,8 +198,8 @@ BEGIN
 END $$;
 -- A shape and a whole one as they lie to each other, in a frame around one that has sides. Numbers
 -- have fewer digits further out, where the same places are only the same when the other comes there.
-CREATE FUNCTION kob_store.kob_in_frame(shape geometry, other geometry, turn double precision)
-  RETURNS geometry[] LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE
+CREATE OR REPLACE FUNCTION kob_store.kob_in_frame(shape geometry, other geometry,
+  turn double precision) RETURNS geometry[] LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE
   SET search_path FROM CURRENT AS $$
 DECLARE
   goes_around CONSTANT boolean := kob_store.kob_goes_around(other, turn);
@@ -230,19 +232,20 @@ BEGIN
     WHEN side = '0' THEN ARRAY[g, kob_store.kob_moved(g, way), kob_store.kob_moved(g, -way)]
     ELSE ARRAY[g, kob_store.kob_moved(g, -side * way), kob_store.kob_moved(g, -side * '2' * way)] END;
 END $$;
--- A line that goes straight down is a point there, for which ST_Relate would take nothing at all.
+-- A line that goes straight down is a point there, for which ST_Relate would take nothing at all. It
+-- would fail for the surface of a body, which no client can have.
 CREATE OR REPLACE FUNCTION kob_store.kob_in_plan(shape geometry) RETURNS geometry
   LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
   CASE WHEN ST_Dimension(shape) = 1 AND ST_Length2D(shape) = '0' THEN ST_Points(shape)
-    ELSE shape END;
+    WHEN ST_GeometryType(shape) <> 'ST_PolyhedralSurface' THEN shape END;
 CREATE OR REPLACE FUNCTION kob_store.kob_relates(shape geometry, other geometry, pattern text)
   RETURNS boolean LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
   CASE WHEN pattern IS NULL THEN kob_store.kob_boxes_meet(shape, other)
     WHEN pattern ~* '^[F*]{2}.[F*]{2}' THEN
       ST_Relate(kob_store.kob_in_plan(shape), other, pattern)
     ELSE shape && other AND ST_Relate(kob_store.kob_in_plan(shape), other, pattern) END;
-CREATE FUNCTION kob_store.kob_relates_in_frame(shape geometry, other geometry, pattern text,
-  turn double precision) RETURNS boolean LANGUAGE plpgsql IMMUTABLE PARALLEL SAFE
+CREATE OR REPLACE FUNCTION kob_store.kob_relates_in_frame(shape geometry, other geometry,
+  pattern text, turn double precision) RETURNS boolean LANGUAGE plpgsql IMMUTABLE PARALLEL SAFE
   SET search_path FROM CURRENT AS $$
 DECLARE
   framed CONSTANT geometry[] := kob_store.kob_in_frame(
@@ -252,16 +255,17 @@ BEGIN
 END $$;
 -- Does a shape lie to another as it does to the one at this place? Then no frame is needed: so it is
 -- for nearly all.
-CREATE FUNCTION kob_store.kob_is_beside(shape geometry, places geometry[], i integer,
+CREATE OR REPLACE FUNCTION kob_store.kob_is_beside(shape geometry, places geometry[], i integer,
   turn double precision) RETURNS boolean LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
   places[2] IS NULL OR
   ST_XMin(shape::box3d) > ST_XMax(places[i]::box3d) - turn * '0.999999999' AND
   ST_XMax(shape::box3d) < ST_XMin(places[i]::box3d) + turn * '0.999999999' AND
   (i = 1 OR abs(kob_store.kob_middle(places[i])) >= abs(kob_store.kob_middle(places[1])) AND
     NOT kob_store.kob_goes_around(places[1], turn));
+-- What was cut needs no frame to lie in an area: a part of it does so at one of the places.
 -- The index finds the rows at each place, unless the relation may hold for shapes that are far apart.
-CREATE FUNCTION kob_store.kob_relates_to_turned(shape geometry, places geometry[], pattern text,
-  turn double precision) RETURNS boolean LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+CREATE OR REPLACE FUNCTION kob_store.kob_relates_to_turned(shape geometry, places geometry[],
+  pattern text, turn double precision) RETURNS boolean LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
   (coalesce(pattern ~* '^[F*]{2}.[F*]{2}', false) OR shape && places[1] OR shape && places[2] OR
     shape && places[3]) AND
   CASE WHEN kob_store.kob_is_beside(shape, places, 1, turn)
@@ -270,6 +274,10 @@ CREATE FUNCTION kob_store.kob_relates_to_turned(shape geometry, places geometry[
       THEN kob_store.kob_relates(shape, places[2], pattern)
     WHEN kob_store.kob_is_beside(shape, places, 3, turn)
       THEN kob_store.kob_relates(shape, places[3], pattern)
+    WHEN pattern = 'T********' AND ST_Dimension(places[1]) = 2
+      THEN kob_store.kob_relates(shape, places[1], pattern) OR
+        kob_store.kob_relates(shape, places[2], pattern) OR
+        kob_store.kob_relates(shape, places[3], pattern)
     ELSE kob_store.kob_relates_in_frame(shape, places[1], pattern, turn) END;
 CREATE OR REPLACE FUNCTION kob_store.kob_relates_around(shape geometry, other geometry, pattern text,
   turn double precision, low double precision, high double precision) RETURNS boolean
@@ -309,6 +317,7 @@ CREATE OR REPLACE FUNCTION kob_store.kob_unrolled(shape geometry, turn double pr
     ELSE shape END;
 END IF;
 PERFORM pg_catalog.set_config('search_path', path, true);
+EXCEPTION WHEN insufficient_privilege THEN NULL;
 END $kob$;
 )";
 

@@ -13,7 +13,8 @@
 //                                     kob_boxes_meet
 //   kob_relates_around(shape, other, pattern, turn, low, high)
 //                                     the same where the plane goes around the earth
-//   kob_in_plan(shape)                of lines that go straight down their points
+//   kob_in_plan(shape)                as relations take it: of lines that go straight down their
+//                                     points, and NULL for the surface of a body
 //   kob_turned(shape, turn, middle)   all that have the same places there, as an array
 //   kob_in_frame(shape, other, turn)  both as they lie to each other on the earth: in one piece,
 //                                     also when others keep them cut where the plane ends

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "own/layers/shape_sql.h"
 #include "own/tables/grid_sql.h"
 
 namespace kob::store {
@@ -14,10 +15,11 @@ PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I, 
   true)
   FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON n.oid = extnamespace
   WHERE extname = 'postgis';
-IF FOUND AND to_regproc('kob_store.kob_around') IS NULL THEN
+IF FOUND THEN
 -- What is left of an area without others, which may lie a turn away.
-CREATE FUNCTION kob_store.kob_without(area geometry, others geometry, turn double precision)
-  RETURNS geometry LANGUAGE plpgsql IMMUTABLE PARALLEL SAFE SET search_path FROM CURRENT AS $$
+CREATE OR REPLACE FUNCTION kob_store.kob_without(area geometry, others geometry,
+  turn double precision) RETURNS geometry LANGUAGE plpgsql IMMUTABLE PARALLEL SAFE
+  SET search_path FROM CURRENT AS $$
 BEGIN
   FOR i IN -1 .. 1 LOOP
     area := coalesce(ST_Difference(area, kob_store.kob_moved(others, turn * i::float8),
@@ -26,8 +28,8 @@ BEGIN
   RETURN area;
 END $$;
 -- In degrees, from a plane around a place in which distances from there are the true ones.
-CREATE FUNCTION kob_store.kob_on_earth(areas geometry, middle geography, turn double precision)
-  RETURNS geometry LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+CREATE OR REPLACE FUNCTION kob_store.kob_on_earth(areas geometry, middle geography,
+  turn double precision) RETURNS geometry LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   (SELECT kob_store.kob_without(ST_Union(area) FILTER (WHERE i = 0),
       ST_Union(area) FILTER (WHERE i > 0), turn)
     FROM (SELECT i, ST_MakeValid(kob_store.kob_unrolled(ST_MakePolygon(ring), turn)) AS area
@@ -37,8 +39,8 @@ CREATE FUNCTION kob_store.kob_on_earth(areas geometry, middle geography, turn do
         GROUP BY a.path, r.path) rings) sides);
 -- What lies within a distance of a shape: of an area it and what lies so near its border, or without
 -- that. Lines are surrounded piece by piece, each in a plane of its own.
-CREATE FUNCTION kob_store.kob_around(shape geometry, metres double precision) RETURNS geometry
-  LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE SET search_path FROM CURRENT SET jit = off AS $$
+CREATE OR REPLACE FUNCTION kob_store.kob_around(shape geometry, metres double precision)
+  RETURNS geometry LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE SET search_path FROM CURRENT SET jit = off AS $$
 DECLARE
   turn CONSTANT float8 := 360;
   far CONSTANT float8 := 1e6;
@@ -99,6 +101,7 @@ BEGIN
 END $$;
 END IF;
 PERFORM pg_catalog.set_config('search_path', path, true);
+EXCEPTION WHEN insufficient_privilege THEN NULL;
 END $kob$;
 )";
 
@@ -108,17 +111,22 @@ std::string surround_functions_sql() {
   return kSurroundFunctions;
 }
 
-// PostGIS makes a buffer on a map that about fits the place. That is fast, and good enough for what
-// is small and far from the poles. Around a point each corner is found on the earth, which is
-// faster still.
+// PostGIS makes a buffer on a map that about fits the place, and gives it in WGS 84. That is fast,
+// and good enough for what is small and far from the poles. Around a point each corner is found on
+// the earth, which is faster still.
 std::string surround_on_earth(const std::string& shape, double metres) {
   constexpr int kCorners = 256;
-  constexpr double kFar = 2e5;
+  constexpr double kFar = 2e5, kPole = 90 * (1 + 1e-15), kMostAround = 1800;
+  const auto side = [](const std::string& name) { return "kob_gis.ST_" + name + "(box)"; };
   const std::string distance = float_sql(metres), corners = std::to_string(kCorners),
+                    width = side("XMax") + " - " + side("XMin"),
+                    size = "greatest(" + width + ", " + side("YMax") + " - " + side("YMin") + ")",
+                    latitude = "greatest(" + side("YMax") + ", -" + side("YMin") + ")",
                     around = "kob_store.kob_around(g, " + distance + ")",
                     buffer = "kob_gis.ST_Buffer(kob_gis.ST_Segmentize(g, " +
                              float_sql(std::sqrt(std::abs(metres)) / 1000) +
                              ")::kob_gis.geography, " + distance + ", 64)::kob_gis.geometry",
+                    in_its_system = "kob_gis.ST_Transform(" + buffer + ", kob_gis.ST_SRID(g))",
                     corner = "kob_gis.ST_Project(kob_gis.ST_GeometryN(g, 1)::kob_gis.geography, " +
                              distance + ", (i % " + corners + ")::float8 * " +
                              float_sql(2 * M_PI / kCorners) + ")::kob_gis.geometry",
@@ -130,17 +138,22 @@ std::string surround_on_earth(const std::string& shape, double metres) {
   };
   std::string cases;
   if (metres > 0)
-    cases +=
-        " WHEN kob_gis.ST_Dimension(g) = 0 AND kob_gis.ST_NPoints(g) = 1 THEN " + unrolled(circle);
+    cases += " WHEN kob_gis.ST_Dimension(g) = 0 AND " + size + " = " + float_sql(0) + " THEN " +
+             unrolled(circle);
   if (std::abs(metres) <= kFar)
-    cases +=
-        " WHEN greatest(kob_gis.ST_XMax(box) - kob_gis.ST_XMin(box), kob_gis.ST_YMax(box) - "
-        "kob_gis.ST_YMin(box)) < " +
-        float_sql(5) + " AND greatest(kob_gis.ST_YMax(box), -kob_gis.ST_YMin(box)) < " +
-        float_sql(85) + " THEN " + unrolled(buffer);
-  return "(SELECT " + (cases.empty() ? around : "CASE" + cases + " ELSE " + around + " END") +
-         " FROM (SELECT g, g::kob_gis.box3d AS box FROM (SELECT " + shape +
-         " AS g OFFSET 0) kob_one OFFSET 0) kob_boxed)";
+    cases += " WHEN " + size + " > " + float_sql(0) + " AND " + size + " < " + float_sql(5) +
+             " AND " + latitude + " < " + float_sql(85) + " THEN " + unrolled(in_its_system);
+  // Nothing is near to what lies nowhere on the earth, as metres do in a layer of degrees. Those
+  // along the equator tell by their length. Nor is there a TIN on it.
+  return "(SELECT CASE WHEN " + latitude + " <= " + float_sql(kPole) + " AND " + width +
+         " <= " + float_sql(kMostAround) + " AND kob_gis.ST_GeometryType(g) <> 'ST_Tin'::text " +
+         "THEN kob_gis.ST_SetSRID(" +
+         (cases.empty() ? around : "CASE" + cases + " ELSE " + around + " END") +
+         ", kob_gis.ST_SRID(given)) END FROM (SELECT given, g, g::kob_gis.box3d AS box FROM "
+         "(SELECT given, kob_gis.ST_SetSRID(given, CASE kob_gis.ST_SRID(given) WHEN 0 THEN 4326 "
+         "ELSE kob_gis.ST_SRID(given) END) AS g FROM (SELECT " +
+         lines_of_arcs_sql(shape) +
+         " AS given OFFSET 0) kob_one OFFSET 0) kob_placed OFFSET 0) kob_boxed)";
 }
 
 }  // namespace kob::store

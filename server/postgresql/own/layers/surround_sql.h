@@ -10,7 +10,8 @@ namespace kob::store {
 // shape_sql.cpp.
 std::string surround_functions_sql();
 
-// `shape` is one as a statement calls it. The result goes on beyond the 180th meridian.
+// `shape` is one as a statement calls it. The result goes on beyond the 180th meridian; it is NULL
+// around what lies nowhere on the earth.
 std::string surround_on_earth(const std::string& shape, double metres);
 
 }  // namespace kob::store

@@ -274,13 +274,18 @@ std::string second_format_sql() {
          beside_tables_sql() + concerned_tables_sql() + share_rights_sql() + archived_states_sql() +
          retyped_columns_sql() + write_history_sql() + default_history_sql() + leftovers_sql() +
          xml_tables_sql() + makers_sql() + fulltext_functions_sql() + copy_raster_sql() +
-         lost_images_sql() + turn_functions_sql() +
+         lost_images_sql() +
          "ALTER TABLE kob_store.kob_given_rights DROP CONSTRAINT IF EXISTS "
          "kob_given_rights_pkey;"
          // What entries were like that can't follow their table (foreign_changes.cpp).
          "ALTER TABLE kob_store.kob_known_tables ADD COLUMN unfit text;"
          "ALTER TABLE kob_store.kob_registry ADD COLUMN changes_demands bigint;" +
          followed_columns_sql();
+}
+
+// Functions that have changed.
+std::string third_format_sql() {
+  return turn_functions_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
@@ -294,6 +299,7 @@ struct Addition {
 constexpr Addition kAdditions[] = {
     {kFirstFormat, "Format 21 of the store", first_format_sql},
     {22, "Format 22 of the store", second_format_sql},
+    {23, "Format 23 of the store", third_format_sql},
 };
 
 // Where an administrator publishes all tables of the database, PostgreSQL changes rows only in

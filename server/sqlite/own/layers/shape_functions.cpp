@@ -319,6 +319,13 @@ int32_t take_beyond(const Way& way, const GX_SHAPE& source, double distance, con
   return GXS_map_shape_error_to_kob(TqShapeToText(result.get(), 0, size + 1, text->data()));
 }
 
+// Metres in a layer of degrees lie nowhere on the earth.
+bool has_place_on_earth(const Layer& layer, const GX_ENVELOPE& extent) {
+  shape::Turn turn;
+  const double pole = layer.find_turn(&turn) ? 0 : turn.pole * (1 + 1e-15);
+  return pole == 0 || (extent.miny >= -pole && extent.maxy <= pole);
+}
+
 void taken(sqlite3_context* context, int, sqlite3_value** arguments) {
   const double distance = sqlite3_value_double(arguments[3]);
   const bool stays = sqlite3_value_int(arguments[1]) == sqlite3_value_int(arguments[2]);
@@ -340,7 +347,9 @@ void taken(sqlite3_context* context, int, sqlite3_value** arguments) {
   GX_SHAPE source = *shape;
   source.coordref = way->system.get();
   if (distance != 0 && !TqShapeIsNil(shape)) {
-    status = surround(&source, distance, unit, area.get());
+    const bool has_unit = unit && *unit;
+    if (!has_unit || has_place_on_earth(*given->layer, given->first.extent()))
+      status = surround(&source, distance, unit, area.get());
     shape = area.get();
   }
   ShapeColumn column(s, *way->to);
