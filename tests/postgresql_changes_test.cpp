@@ -160,6 +160,27 @@ TEST_F(PostgresqlChanges, ToNamesAreKnownToWhoeverAsksNext) {
   GX_reginfo_free(registration);
 }
 
+// He who has read the table first may leave his transaction open while he edits.
+TEST_F(PostgresqlChanges, ToNamesKeepNobodyFromATable) {
+  ASSERT_EQ(register_table(handle_, "t", "id", GX_ROWID_USER), 0);
+  GX_CONNECTION* const other = new_connection();
+  GX_STREAM* others = nullptr;
+  ASSERT_EQ(GX_stream_create(other, &others), 0);
+  const auto read = [](GX_STREAM* stream, const char* table) {
+    const char* column = "a";
+    const int32_t status = GX_stream_fetch_row(stream, table, 1, 1, &column);
+    GX_stream_close(stream, 1);
+    return status;
+  };
+  for (GX_STREAM* stream : {stream_, others}) EXPECT_EQ(read(stream, "t"), 0);
+  store_.psql("ALTER TABLE t RENAME TO u");
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  for (GX_STREAM* stream : {stream_, others}) EXPECT_EQ(read(stream, "u"), 0);
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
+  GX_stream_free(others);
+  GX_connection_free(other);
+}
+
 // As a nightly script does it.
 TEST_F(PostgresqlChanges, LeaveNoLayerOfATableThatWasMadeAnew) {
   for (int i = 0; i < 3; ++i) {

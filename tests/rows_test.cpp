@@ -2,8 +2,12 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include <chrono>
 #include <cmath>
 #include <cstring>
+#include <functional>
+#include <future>
+#include <thread>
 #include <vector>
 
 #include "tests/support/store.h"
@@ -801,6 +805,57 @@ TEST_F(Rows, AreChangedAsTheirTableIsNow) {
   EXPECT_EQ(set(2, 7), GXE_SUCCESS);
   ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
   EXPECT_EQ(set(2, 7), GXE_ROW_NOT_FOUND);
+}
+
+// While they wait for the right to write, two tables take each other's names.
+TEST_F(Rows, ThatHaveToWaitGoIntoNoOtherTable) {
+  static const char* kColumns[] = {"n"};
+  int64_t one = 1;
+  const struct {
+    const char* what;
+    std::function<int32_t()> define;
+    bool is_block = false;
+  } ways[] = {
+      {"set_row", [&] { return GX_stream_set_row64(stream_, "t", 1, 1, kColumns); }},
+      {"update_row", [&] { return GX_stream_update_row64(stream_, "t", &one, 1, kColumns); }},
+      {"update_table", [&] { return GX_stream_update_table(stream_, "t", 1, kColumns, "id = 1"); }},
+      {"insert", [&] { return GX_stream_insert_table(stream_, "t", 1, kColumns); }},
+      {"delete_table", [&] { return GX_stream_delete_table(stream_, "t", "id = 1"); }},
+      {"update_row", [&] { return GX_stream_update_row64(stream_, "t", &one, 1, kColumns); }, true},
+      {"insert", [&] { return GX_stream_insert_table(stream_, "t", 1, kColumns); }, true}};
+  ASSERT_EQ(run("CREATE TABLE u (id INTEGER PRIMARY KEY, n integer NOT NULL, s varchar(20))"), 0);
+  ASSERT_EQ(run("INSERT INTO u SELECT * FROM t"), 0);
+  for (const char* table : {"t", "u"}) ASSERT_EQ(register_table(handle_, table, "id"), 0);
+  const std::vector<int64_t> before = ask("SELECT n FROM t ORDER BY id");
+  GX_CONNECTION* const other = new_connection();
+  for (const bool has_begun : {false, true})
+    for (const auto& way : ways) {
+      // In PostgreSQL nobody renames what a transaction has looked at.
+      if (has_begun && !kob::test::TestStore::is_sqlite()) continue;
+      SCOPED_TRACE(std::string(way.what) + (way.is_block ? " in blocks" : "") +
+                   (has_begun ? " behind BEGIN" : ""));
+      if (has_begun) ASSERT_EQ(run("BEGIN"), 0);
+      ASSERT_EQ(way.define(), 0);
+      if (way.is_block) ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+      const int32_t n = 77;
+      GX_stream_set_integer(stream_, 1, &n);
+      ASSERT_EQ(GX_connection_start_transaction(other), 0);
+      ASSERT_EQ(GX_table_rename(other, "t", "x"), 0);
+      std::future<int32_t> written = std::async(std::launch::async, [&] {
+        const int32_t status = GX_stream_execute(stream_);
+        return status || !way.is_block ? status : GX_stream_flush_buffered_writes(stream_);
+      });
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      EXPECT_EQ(GX_table_rename(other, "u", "t"), 0);
+      EXPECT_EQ(GX_table_rename(other, "x", "u"), 0);
+      ASSERT_EQ(GX_connection_commit_transaction(other), 0);
+      EXPECT_EQ(written.get(), GXE_SCHEMA_CHANGED);
+      GX_stream_close(stream_, 1);
+      if (has_begun) ASSERT_EQ(run("COMMIT"), 0);
+      for (const char* table : {"t", "u"})
+        EXPECT_EQ(ask(("SELECT n FROM " + std::string(table) + " ORDER BY id").c_str()), before);
+    }
+  GX_connection_free(other);
 }
 
 TEST_F(Rows, WaitOnWhenAFetchIsRefused) {

@@ -478,6 +478,8 @@ GX_API int32_t GX_stream_bind_input_column(GX_STREAM* stream, int16_t column, vo
  * before they first run. From then on a marker keeps its type and length, but takes another
  * variable, unless it is one of a prepared statement. Markers take no large objects, shapes and
  * documents, and a GX_NSTRING_TYPE is a WChar[] without W, too.
+ * Behind GX_stream_close without a reset none can be bound before the next definition
+ * (GXE_OUT_OF_SEQUENCE).
  */
 GX_API int32_t GX_stream_set_dynamic_bindW(GX_STREAM* stream, int16_t position, int32_t kob_type,
                                            int32_t length, void* data, uint16_t* indicator);

@@ -82,6 +82,8 @@ void add_functions(Session& session) {
   add_left_images(session);
   kob::store::add_geopackage_functions(session.database.get());
   add_collation(session);
+  session.database.ask_for_changes(
+      [&session] { return kob::store::have_others_changed_tables(session); });
   session.database.add_missing_tables([&session](std::string_view complaint) {
     return kob::store::add_stand_ins(session.database.get(), complaint) ||
            kob::store::add_missing_cells(session, complaint);

@@ -422,6 +422,13 @@ std::shared_ptr<Layer> copy_layer(const Layer& layer, std::u16string_view table,
 LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column) {
   return layer_of(layers_of(s, table), column);
 }
+int32_t alone_with(Session& s, const Layer& found,
+                   const std::function<int32_t(const Layer&)>& work) {
+  return s.alone([&] {
+    const LayerPtr layer = find_layer(s, view(found.info.table), view(found.info.spatial_column));
+    return layer ? work(*layer) : why_not_found(s, GXE_LAYER_NOT_FOUND);
+  });
+}
 template <>
 LayerPtr Session::read<LayerPtr>() {
   const auto [table, column] = read<ColumnName>();
@@ -505,8 +512,10 @@ void delete_layer(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const bool with_column = s.read<int32_t>() != 0;
   const LayerPtr layer = find_layer(s, table, column);
-  s.answer(layer && is_registered(*layer) ? s.alone([&] { return remove(s, *layer, with_column); })
-                                          : why_not_found(s, GXE_LAYER_NOT_FOUND));
+  s.answer(
+      layer && is_registered(*layer)
+          ? alone_with(s, *layer, [&](const Layer& layer) { return remove(s, layer, with_column); })
+          : why_not_found(s, GXE_LAYER_NOT_FOUND));
 }
 
 namespace {

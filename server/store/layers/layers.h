@@ -4,6 +4,7 @@
 #ifndef KOB_SERVER_STORE_LAYERS_LAYERS_H_
 #define KOB_SERVER_STORE_LAYERS_LAYERS_H_
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -41,6 +42,10 @@ inline bool is_registered(const Layer& layer) {
 // The layer of a column, or null. These find nothing, too, when the server's tables can't be
 // read; then the session has an error.
 LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column);
+// Session::alone() with a layer that was found before: others may have given its name to another
+// one until then, and that is meant.
+int32_t alone_with(Session& s, const Layer& found,
+                   const std::function<int32_t(const Layer&)>& work);
 // The layer that a column of a view shows, by the names that it has there. No index finds its rows.
 LayerPtr layer_of_view(Session& s, std::u16string_view view, std::u16string_view column);
 // The layers of a table, or those that a view or a temporary table shows. Whoever changes layers

@@ -106,7 +106,7 @@ int32_t rebuild_spatial_index(Session& s, const LayerPtr& layer) {
 
 int32_t drop_index_of_column(Session& s, const LayerPtr& layer) {
   return layer && !find_spatial_index(s, *layer).empty()
-             ? s.alone([&] { return drop_spatial_index(s, *layer); })
+             ? alone_with(s, *layer, [&](const Layer& now) { return drop_spatial_index(s, now); })
              : why_not_found(s, GXE_INDEX_NOT_FOUND);
 }
 

@@ -212,9 +212,13 @@ void delete_column(Session& s) {
   const std::u16string table = read_table(s), name = read_column(s, table);
   const bool with_column = s.read<int32_t>() != 0;
   if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
-  const auto column = find_raster_column(s, table, name);
-  if (!column) return s.answer(why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND));
-  s.answer(s.alone([&] { return with_column ? drop(s, *column) : truncate(s, *column); }));
+  if (!find_raster_column(s, table, name))
+    return s.answer(why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND));
+  s.answer(s.alone([&] {
+    const auto column = find_raster_column(s, table, name);  // the name may be another table's now
+    if (!column) return why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND);
+    return with_column ? drop(s, *column) : truncate(s, *column);
+  }));
 }
 
 void tell(Session& s, const ColumnInfo& info) {

@@ -3,6 +3,7 @@
 #define KOB_SERVER_STORE_SESSION_SESSION_H_
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 
@@ -107,13 +108,18 @@ class Session : public server::Session, public Kept {
                  Database::kBeginAlone);
   }
 
-  // Work that calls tables and columns as they were when the command began. When it fails, and
-  // other programs have changed them since, it is done anew while nobody can do that.
+  // Work that calls tables and columns as they were when the command began. Others may change them
+  // until it has the right to write: then it writes nothing, and is done anew while nobody can do
+  // that. So it looks at all by which it writes.
   template <class Work>
   int32_t despite_changes(Work&& work) {
     const int64_t before = names_stamp;
+    std::optional<AsSeen> tables(database);
     const int32_t status = work();
-    if (!status || !has_failed || !have_names_changed(*this, before)) return status;
+    const bool are_outdated = tables->is_outdated();
+    tables.reset();
+    if (!status || !has_failed || !(are_outdated || have_names_changed(*this, before)))
+      return status;
     forget_refusal();
     return whole(work, database.is_read_only() ? "BEGIN" : Database::kBegin);
   }

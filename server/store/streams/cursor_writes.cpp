@@ -77,13 +77,10 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
 }
 
 int32_t Cursor::write_on_trust(Session& s, int32_t when_none) {
-  if (int32_t status = check_names(s)) return status;
   if (!inserts())
     if (int32_t status = end_bulk(s)) return status;  // as for a block
   const auto write = [&] {
-    int32_t status = check_layers(s);
-    if (!status) status = follow_types(s);
-    if (!status && writing.edits_branch) status = begin_edit(s, settings.sight);
+    int32_t status = begin_rows(s);
     std::vector<int64_t> new_id;
     note_new_id(&new_id);
     if (!status) status = check_new_ids(s, writing.target, new_id);
@@ -306,13 +303,14 @@ int32_t Cursor::write_block(Session& s, bool is_last) {
   return status;
 }
 
-// Is the table still the one that was defined, and may the client write there?
+// Is the table still the one that was defined, and may the client write there? All rows that a
+// stream writes go by here, in the work that is done when nobody else can change the table
+// (Session::whole), or anew when somebody has (Session::despite_changes).
 int32_t Cursor::begin_rows(Session& s) {
   int32_t status = check_names(s);
   if (!status) status = check_layers(s);
   if (!status) status = follow_types(s);
   if (!status && writing.edits_branch) status = begin_edit(s, settings.sight);
-  if (!status && change_.write && columns_.ends_with_id) status = keep_columns(s);
   return status;
 }
 
@@ -322,6 +320,7 @@ int32_t Cursor::write_received(Session& s, CopiedRows& copied) {
   // work.
   const int32_t when_none = inserts() ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
   int32_t status = begin_rows(s), got = GXE_SUCCESS;
+  if (!status && change_.write && columns_.ends_with_id) status = keep_columns(s);
   ChangedRows changed(s, *this, [&] { return run_row(s, when_none); });
   const auto store = [&] {
     if (changed.are_gathered()) {

@@ -172,7 +172,9 @@ void run_deletion(Session& s) {
   const bool needs_whole =
       cursor.writing.edits_branch || (cursor.writing.changes_many && ManyChanges::kNeedTransaction);
   if (!status)
-    status = needs_whole ? s.whole_unless(GXE_NO_ROWS_DELETED, run) : s.despite_changes(run);
+    status = s.on_trust([&] {
+      return needs_whole ? s.whole_unless(GXE_NO_ROWS_DELETED, run) : s.despite_changes(run);
+    });
   if (status == GXE_SUCCESS || status == GXE_NO_ROWS_DELETED) cursor.markers.are_known = true;
   s.answer(status);
 }

@@ -204,10 +204,11 @@ int32_t alter_registration(Session& s, const GX_REGINFO& wanted) {
 
 // The table stays as it is.
 int32_t delete_registration(Session& s, const TableName& table) {
-  const int32_t id = row_id_column(s, table).registration_id;
-  s.row_ids.reserved.erase(id);
-  if (!id) return why_not_found(s, GXE_TABLE_NOT_REGISTERED);
+  if (!row_id_column(s, table).registration_id) return why_not_found(s, GXE_TABLE_NOT_REGISTERED);
   return s.alone([&]() -> int32_t {
+    const int32_t id = row_id_column(s, table).registration_id;
+    s.row_ids.reserved.erase(id);
+    if (!id) return why_not_found(s, GXE_TABLE_NOT_REGISTERED);
     if (archived_table(s, table)) return GXE_NOT_ON_ARCHIVING_TABLE;  // it goes by this id
     const VersionedPtr versions = versioned_table(s, table);
     const int32_t status = versions ? take_versions(s, *versions) : GXE_SUCCESS;

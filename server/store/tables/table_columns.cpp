@@ -260,7 +260,7 @@ int32_t drop_named_column(Session& s, const TableName& table, const Text& given)
   std::u16string column;
   if (int32_t status = find_changed_column(s, table, given, &column)) return status;
   const LayerPtr layer = find_layer(s, table, column);
-  return layer ? s.alone([&] { return drop_layer(s, *layer); })
+  return layer ? alone_with(s, *layer, [&](const Layer& now) { return drop_layer(s, now); })
                : change_schema(s, [&] { return drop_column(s, table, column); });
 }
 

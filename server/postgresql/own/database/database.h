@@ -233,6 +233,12 @@ class OneLook {
   OneLook(const OneLook&) = delete;
 };
 
+// See Session::despite_changes(). Whoever writes looks at the table by himself (facts.h).
+struct AsSeen {
+  explicit AsSeen(Database&) {}
+  static constexpr bool is_outdated() { return false; }
+};
+
 // See Session::on_trust().
 class Trust {
  public:

@@ -254,9 +254,8 @@ BEGIN
 
 namespace {
 
-// Within a transaction others know the tables by their old names until it ends.
-int32_t follow_locks(Session& s) {
-  const bool is_committed = !s.database.in_transaction();
+// Within a transaction others may know the tables by their old names until it ends.
+int32_t follow_locks(Session& s, bool is_committed) {
   for (const auto& [from, to] : s.locks.find_renamed_tables()) {
     if (is_committed) {
       // Where it fails whoever comes next finds the same.
@@ -319,27 +318,50 @@ int32_t look_for_foreign_changes(Session& s) {
   return s.database.is_read_only() ? GXE_SUCCESS : follow_foreign_changes(s);
 }
 
-int32_t follow_foreign_changes(Session& s) {
-  if (!has_catalogue(s)) return GXE_SUCCESS;
+namespace {
+
+// Has any entry another name than its table? Few have ever changed, and nobody has to be told when
+// none has.
+bool have_other_names(Session& s) {
   static const auto& changed = *new std::string(
       changed_tables_sql() +
       " UNION ALL SELECT table_id FROM kob_store.kob_locks WHERE table_id <> 0 AND object COLLATE "
       "\"C\" IS DISTINCT FROM " +
       present_name());
-  // Few have ever changed, and nobody has to be told when none has.
-  Statement row = s.database.prepare(changed + " LIMIT 1");
-  const bool has_changed = row.step();
-  row.reset();
-  int32_t status = GXE_SUCCESS;
-  if (has_changed) {
-    const auto follow = [&] { return s.run("SELECT kob_store.kob_follow_names()"); };
+  return s.database.prepare(changed + " LIMIT 1").step();
+}
+
+constexpr char
+    kFollow[] = "SELECT kob_store.kob_follow_names()",
     // Others who have noticed it, too, may keep the entries until their transaction ends.
+    kSoon[] = "SET LOCAL lock_timeout = 1000";
+
+// A client's transaction may go on for long, and whoever wants to read the same tables would wait
+// for the entries until then. So they are written over a connection of its own. False when that
+// sees other names than the transaction, which has renamed tables itself.
+bool follow_for_all(Session& s) {
+  Database other;
+  return !other.open_like(s.database) && other.run("BEGIN") && other.run(kSoon) &&
+         other.run(kFollow) && other.run("COMMIT") && !have_other_names(s);
+}
+
+}  // namespace
+
+int32_t follow_foreign_changes(Session& s) {
+  if (!has_catalogue(s)) return GXE_SUCCESS;
+  int32_t status = GXE_SUCCESS;
+  if (have_other_names(s)) {
     const auto follow_soon = [&] {
-      const int32_t failed = s.run("SET LOCAL lock_timeout = 1000");
-      return failed ? failed : follow();
+      const int32_t failed = s.run(kSoon);
+      return failed ? failed : s.run(kFollow);
     };
-    status = s.database.in_transaction() ? follow() : s.whole(follow_soon);
-    if (!status) status = follow_locks(s);
+    const bool is_inside = s.database.in_transaction(),
+               is_for_all = !is_inside || follow_for_all(s);
+    if (!is_inside)
+      status = s.whole(follow_soon);
+    else if (!is_for_all)
+      status = s.run(kFollow);
+    if (!status) status = follow_locks(s, is_for_all);
     s.forget_names();
   }
   if (!status) status = follow_extras(s);

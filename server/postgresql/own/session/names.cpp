@@ -29,6 +29,7 @@ constexpr char kMeant[] =
     "to_regclass(?1) LIMIT 1) ELSE coalesce(to_regclass(?1), to_regclass(?2), to_regclass(?3), "
     "to_regclass(?4))::oid END";
 
+constexpr char kWaitedInVain[] = "55P03";
 constexpr char kTellsOfChange[] =
     "a table has changed since kob has looked at it, and the statement is sent again";
 
@@ -59,11 +60,21 @@ bool can_watch(Session& s, const Database::Meant& meant) {
   return !meant.watch.empty() && backend.is_at_beginning() && !backend.has_noted();
 }
 
+bool writes_rows(const Session& s) {
+  constexpr Command kAll[] = {Command::ExecuteInsertTable, Command::ExecuteUpdateTable,
+                              Command::ExecuteUpdateRow,   Command::FlushBufferedWrites,
+                              Command::ExecuteDeleteTable, Command::DeleteRow};
+  return std::ranges::find(kAll, s.command) != std::end(kAll);
+}
+
 // Asks the watch, and keeps what it says for the next time.
 bool is_as_it_was(Session& s, Database::Meant* meant) {
   if (!needs_rows(s) || !can_watch(s, *meant)) return false;
-  // It waits for whoever changes the table just now, and a look into the catalogue doesn't.
-  const Backend::Hurry hurry(s.database.backend());
+  // It waits for whoever changes the table just now, and a look into the catalogue doesn't. Who
+  // writes would wait all the same, for a table that may have other names then. Within a
+  // transaction nobody else changes it any more behind this.
+  std::optional<Backend::Hurry> hurry;
+  if (!writes_rows(s)) hurry.emplace(s.database.backend());
   Statement watch = s.database.prepare(meant->watch);
   watch.keep_plan();
   watch.leave_nothing();
@@ -73,7 +84,9 @@ bool is_as_it_was(Session& s, Database::Meant* meant) {
     name.empty() ? watch.bind_null(i) : watch.bind(i, std::string_view(name));
   }
   const std::string moment(watch.step() ? watch.bytes(0) : "");
-  s.database.forget_failure();  // the table may have gone, and a look tells
+  // The table may have gone, and a look tells. But nobody waits for it twice.
+  Failure failure = s.database.has_failure() ? s.database.take_failure() : Failure();
+  if (failure.is(kWaitedInVain) && writes_rows(s)) s.database.note(std::move(failure));
   return std::exchange(meant->moment, moment) == moment && !moment.empty();
 }
 
@@ -94,6 +107,13 @@ bool is_presumed(Session& s, const Database::Meant& meant) {
     backend.presume(
         {watch.prepared().name(), {meant.moment, names[0], names[1], names[2], names[3]}});
     return true;
+  }
+  // Within a transaction it doesn't tell what has changed. But who writes has waited for others
+  // then, before PostgreSQL looks.
+  if (writes_rows(s) && !meant.watch.empty() && !backend.has_noted()) {
+    const Statement watch = s.database.prepare(meant.watch);
+    if (!watch.ok() || !backend.takes_premises()) return false;
+    backend.presume({watch.prepared().name(), std::vector<std::string>(5)});
   }
   int& made_for = s.database.tables.premise_made_for;
   if (made_for != backend.num_purges()) {
@@ -120,7 +140,10 @@ bool note_look(Session& s, const std::u16string& given, Database::Meant meant,
   }
   const auto [known, is_new] = stamps.try_emplace(meant.table, stamp);
   const bool has_changed = std::exchange(known->second, stamp) != stamp;
-  if (has_changed) database.note_changed_table();
+  if (has_changed) {
+    database.note_changed_table();
+    ++s.names_stamp;  // somebody may have exchanged tables, with their entries
+  }
   if (is_new) database.origins().forget(meant.id);
   const auto present = std::make_shared<Database::Meant>(std::move(meant));
   note_present(database, present.get());
@@ -213,12 +236,10 @@ bool is_own_schema(std::u16string_view schema) {
 
 bool needs_rows(const Session& s) {
   constexpr Command kAll[] = {
-      Command::QueryLayer,         Command::QueryWithInfo, Command::ExecuteSpatialQuery,
-      Command::FetchRow,           Command::FetchNextRow,  Command::InsertTable,
-      Command::ExecuteInsertTable, Command::UpdateTable,   Command::ExecuteUpdateTable,
-      Command::UpdateRow,          Command::SetRow,        Command::ExecuteUpdateRow,
-      Command::DeleteRow};
-  return std::ranges::find(kAll, s.command) != std::end(kAll);
+      Command::QueryLayer,  Command::QueryWithInfo, Command::ExecuteSpatialQuery,
+      Command::FetchRow,    Command::FetchNextRow,  Command::InsertTable,
+      Command::UpdateTable, Command::UpdateRow,     Command::SetRow};
+  return writes_rows(s) || std::ranges::find(kAll, s.command) != std::end(kAll);
 }
 
 int64_t changes_of(Session& s, std::u16string_view table) {

@@ -55,6 +55,11 @@ class Database {
     cache_.add_missing = std::move(add);
   }
   void word_statements(Words words) { cache_.words = std::move(words); }
+  // See Results::AsSeen.
+  void ask_for_changes(std::function<bool()> have_others_changed_tables) {
+    cache_.results.have_others_changed_tables = std::move(have_others_changed_tables);
+  }
+  bool refuse_as_seen() { return cache_.results.refuse_as_seen(); }
   // A statement that rests still has the columns of the day when it was prepared. To be called
   // before one whose columns are not named in its text.
   void notice_changed_tables();
@@ -191,6 +196,7 @@ class Database {
   bool has_one_look_ = false;
   friend class OneLook;
   friend class OneCall;
+  friend class AsSeen;
 };
 
 // While it lives, a call of the client is served.
@@ -228,6 +234,16 @@ class OneLook {
  private:
   Database& database_;
   Statement end_;
+};
+
+// See Session::despite_changes().
+class AsSeen {
+ public:
+  explicit AsSeen(Database& database) : tables_(database.cache_.results) {}
+  bool is_outdated() const { return tables_.is_outdated(); }
+
+ private:
+  const Results::AsSeen tables_;
 };
 
 // See Session::on_trust(). SQLite tells without a trip whether tables have changed.

@@ -103,6 +103,10 @@ int Results::begin(const Prepared& statement) {
   const bool is_alone = sqlite3_get_autocommit(database);
   if (is_lost_ && statement.is_rollback && is_alone) return forget_loss(), SQLITE_DONE;
   if (is_lost_ && !statement.is_rollback) return SQLITE_ABORT;
+  const bool goes_by_looks =
+      as_seen_ && statement.writes_file && sqlite3_txn_state(database, "main") != SQLITE_TXN_WRITE;
+  // It is prepared for the tables of this moment, or for earlier ones.
+  if (goes_by_looks && have_others_changed_tables()) return refuse_as_seen(), SQLITE_SCHEMA;
   if (is_alone && !sqlite3_stmt_readonly(statement.handle)) {
     if (failure_) return SQLITE_ABORT;
     // Functions of a statement that writes may write, too: then the first waits for this session.
@@ -117,9 +121,11 @@ int Results::begin(const Prepared& statement) {
   // What follows a savepoint can't begin anew.
   const bool ends = statement.is_begin || statement.is_commit || statement.is_rollback,
              may_write = statement.writes_file || (statement.is_transaction && !ends);
-  if (!is_alone && may_write && std::exchange(has_only_begun_, false)) begin_to_write(database);
+  if (!is_alone && may_write && std::exchange(has_only_begun_, false) && begin_to_write(database) &&
+      have_others_changed_tables() && refuse_as_seen())
+    return SQLITE_SCHEMA;
   is_rolling_back_ = statement.is_rollback;
-  const int code = run_first_step(statement);
+  const int code = goes_by_looks ? run_as_seen(statement) : run_first_step(statement);
   if (queue) queue->end();
   if (std::exchange(is_rolling_back_, false) && code == SQLITE_DONE) forget_loss();
   return code;
@@ -142,13 +148,29 @@ bool Results::Beginning::may_prepare_anew() {
 
 // SQLite lets nobody wait for a writer who reads already: he would write over what he has not seen.
 // But behind "BEGIN" only the server has looked at the file, and can do that again.
-void Results::begin_to_write(sqlite3* database) {
-  if (sqlite3_txn_state(database, "main") != SQLITE_TXN_READ) return;
+bool Results::begin_to_write(sqlite3* database) {
+  if (sqlite3_txn_state(database, "main") != SQLITE_TXN_READ) return false;
   Beginning* const beginning = std::exchange(beginning_, nullptr);
   if (!sqlite3_exec(database, "COMMIT", nullptr, nullptr, nullptr) &&
       sqlite3_exec(database, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr))
     sqlite3_exec(database, "BEGIN", nullptr, nullptr, nullptr);  // the statement tells why it fails
   beginning_ = beginning;
+  return sqlite3_txn_state(database, "main") == SQLITE_TXN_WRITE;
+}
+
+bool Results::refuse_as_seen() {
+  if (!as_seen_) return false;
+  as_seen_->is_outdated_ = true;
+  note(Failure{kSchemaChanged, u"tables were changed before there was the right to write"});
+  return true;
+}
+
+// SQLite waits for the right to write, and then looks whether the tables are those for which the
+// statement was prepared. Where they are others it would prepare the same text for them.
+int Results::run_as_seen(const Prepared& statement) {
+  const Beginning beginning(*this, statement.handle, 0);
+  const int code = run_first_step(statement);
+  return beginning.needs_other_words() && refuse_as_seen() ? SQLITE_SCHEMA : code;
 }
 
 void Results::let_log_begin_anew(sqlite3* database) {

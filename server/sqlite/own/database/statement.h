@@ -145,6 +145,28 @@ class Results {
     const int times_;
     bool needs_other_words_ = false;
   };
+  // While it lives, the session works with tables as it has seen them, and may not write yet.
+  // Others can change them until it may. So a statement that gets the right to write fails before
+  // it has done anything, unless they are still the same.
+  class AsSeen {
+   public:
+    explicit AsSeen(Results& results)
+        : results_(results), outer_(std::exchange(results.as_seen_, this)) {}
+    ~AsSeen() { results_.as_seen_ = outer_; }
+    AsSeen(const AsSeen&) = delete;
+    bool is_outdated() const { return is_outdated_; }
+
+   private:
+    friend class Results;
+    Results& results_;
+    AsSeen* const outer_;
+    bool is_outdated_ = false;
+  };
+  // For whoever has got that right, and finds other tables. False when nobody goes by them.
+  bool refuse_as_seen();
+  // Have others changed tables since the command began? Who may write by now follows them, too.
+  std::function<bool()> have_others_changed_tables;
+
   bool may_prepare_anew() { return !beginning_ || beginning_->may_prepare_anew(); }
   void put_aside() { put_aside(nullptr); }
 
@@ -197,12 +219,14 @@ class Results {
  private:
   void put_aside(const Prepared* before);  // or all
   void let_log_begin_anew(sqlite3* database);
-  void begin_to_write(sqlite3* database);
+  bool begin_to_write(sqlite3* database);
+  int run_as_seen(const Prepared& statement);
   int run_first_step(const Prepared& statement);
   bool may_change_tables(const Prepared& statement) const;
 
   std::vector<Result*> open_;
   Beginning* beginning_ = nullptr;
+  AsSeen* as_seen_ = nullptr;
   bool is_writer_ = false;       // this session has written since it had a result
   bool has_extensions_ = false;  // whose functions may write, though SQLite takes them for readers
   Failure failure_, loss_;

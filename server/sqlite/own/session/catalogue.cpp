@@ -215,6 +215,14 @@ bool follow_others(Session& s) {
   return true;
 }
 
+bool have_others_changed_tables(Session& s) {
+  const uint32_t commits = s.database.num_commits();
+  if (s.is_following || (commits && commits == s.compared.commits)) return false;
+  const bool have_changed = are_others_tables(s, look_at_file(s));
+  if (have_changed && s.database.is_writing()) follow(s);
+  return have_changed;
+}
+
 // Part of the work may have followed them already, and then they have changed once more.
 bool have_names_changed(Session& s, int64_t since) {
   if (s.database.in_transaction()) return false;
@@ -226,7 +234,8 @@ int32_t begin_whole(Session& s, const char* sql) {
   // Whoever had the right to write until now may have changed tables, and nobody else can now.
   const bool may_be_behind =
       !s.is_following && (s.database.is_writing() || s.database.is_read_only());
-  if (!may_be_behind || !are_others_tables(s, look_at_file(s)) || follow(s)) return GXE_SUCCESS;
+  if (!may_be_behind || !are_others_tables(s, look_at_file(s))) return GXE_SUCCESS;
+  if (!s.database.refuse_as_seen() && follow(s)) return GXE_SUCCESS;
   const int32_t status = s.dbms_error();
   s.database.roll_back();
   return status;

@@ -17,6 +17,8 @@ constexpr const char* kCatalogues[] = {"kob_layers",   "kob_registry",        "k
 // Before a command: open_catalogue() when others have changed tables since. False when that fails:
 // then the session has noted why, and the command must not go by the old names.
 bool follow_others(Session& s);
+// See Results::AsSeen.
+bool have_others_changed_tables(Session& s);
 
 }  // namespace kob::store
 
