@@ -194,6 +194,39 @@ TEST_F(PostgresqlOwners, KeepNobodyFromMergingByANewColumn) {
   }
 }
 
+// ... nor by what he does to the others: edits follow before they are posted.
+TEST_F(PostgresqlOwners, KeepNobodyFromPostingByChangedColumns) {
+  GX_BRANCHINFO* branch = nullptr;
+  ASSERT_EQ(GX_branchinfo_create(&branch), 0);
+  for (const char* change : {"RENAME m TO k", "DROP n", "ALTER n TYPE bigint",
+                             "DROP m; ALTER TABLE a.roads ADD m varchar(20)"}) {
+    SCOPED_TRACE(change);
+    make_table(kBranches);
+    GX_CONNECTION* const editor = new_connection(editor_);
+    EXPECT_EQ(add_row(editor, kBranches, "Bern"), 0) << why(editor);
+    int32_t ids[2];  // of one without edits, and of one with some
+    for (int32_t& id : ids) {
+      const std::u16string name = u"draft" + std::u16string(1, u'a' + num_branches_++);
+      EXPECT_EQ(kob::test::make_branch(editor, name.c_str(), &id), 0);
+    }
+    EXPECT_EQ(kob::test::work_in(editor, ids[1]), 0);
+    EXPECT_EQ(kob::test::rename_in_branch(editor, "a.roads", u"name = name || '!'"), 0);
+    EXPECT_EQ(kob::test::work_in(editor, 0), 0);
+    as(owner_, std::string("ALTER TABLE a.roads ") + change);
+    for (const int32_t id : ids) {
+      double now = 0;
+      EXPECT_EQ(GX_branch_get_info_by_id(editor, id, branch), 0);
+      EXPECT_EQ(GX_connection_utc_time(editor, &now), 0);
+      EXPECT_EQ(GX_table_post_branch(editor, u"a.roads", 0, branch, now), 0) << why(editor);
+      EXPECT_EQ(GX_branch_reconcile(editor, branch, now), 0) << why(editor);
+    }
+    EXPECT_EQ(store_.psql("SELECT name FROM a.roads"), "Bern!");
+    GX_connection_free(editor);
+    as(owner_, "DROP TABLE a.roads");
+  }
+  GX_branchinfo_free(branch);
+}
+
 // Whatever he demands there is his affair: it shows where his table is at work, and not in all that
 // others do.
 TEST_F(PostgresqlOwners, KeepNobodyFromTidyingByWhatTheyDemand) {

@@ -283,9 +283,10 @@ std::string second_format_sql() {
          followed_columns_sql();
 }
 
-// A dump with indexes of documents can be restored (fulltext.cpp).
+// A dump with indexes of documents can be restored (fulltext.cpp). Who posts a branch waits for no
+// owner who has changed columns.
 std::string third_format_sql() {
-  return fulltext_functions_sql();
+  return fulltext_functions_sql() + concerned_tables_sql() + followed_columns_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
