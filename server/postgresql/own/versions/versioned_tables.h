@@ -181,6 +181,9 @@ int32_t let_edits_follow(Session& s, const VersionedTable& table, const std::str
 // these would miss changes, or everybody would see them. `edited_by`: the column of the row ids
 // where the server is to write such rows back, empty for a history.
 int32_t check_can_copy(Session& s, std::u16string_view table, std::u16string_view edited_by);
+// For a stream that would see other rows than those of the table, if this were still the one that
+// had its name (replaced_tables.h): the command fails.
+void refuse_replaced(Session& s, const Seen& seen, std::u16string_view table);
 // The table hides rows from the user, who would see them in what lies beside it: so the command
 // fails.
 void note_hidden_rows(Session& s, std::u16string_view table);
