@@ -450,6 +450,29 @@ TEST_P(PostgresqlWholeDump, ComesBackInOnePieceAndGoesOn) {
   }
 }
 
+// ... by himself, into a database to which an administrator has given PostGIS.
+class PostgresqlOwnDump : public kob::test::WholeStore {
+ protected:
+  void SetUp() override { make_roles("NoSuperuser"); }
+};
+TEST_F(PostgresqlOwnDump, IsRestoredByWhoOwnsAllOfIt) {
+  store_.psql("DROP SCHEMA anna");
+  drop_helpers();
+  open(store_, "owner");
+  ASSERT_NO_FATAL_FAILURE(make_tables(handle_, ""));
+  const kob::test::TestStore copy(path_);
+  const std::string name = copy.database(), file = folder_.file("own.dump");
+  shell("dropdb " + name + " && createdb -T template0 -O " + named("owner") + " " + name +
+        " && psql -Xqc 'CREATE EXTENSION postgis' " + name + " && export PGUSER=" + named("owner") +
+        " && pg_dump -Fc -f " + file + " --exclude-table-data=spatial_ref_sys " +
+        store_.database() + " && pg_restore -l " + file + " | grep -v ' EXTENSION ' >" + file +
+        ".list && pg_restore --exit-on-error -L " + file + ".list -d " + name + " " + file);
+  work_as_guest(copy);
+  open(copy, "owner");
+  read_tables(handle_, "");
+  work_with_tables(handle_, "");
+}
+
 INSTANTIATE_TEST_SUITE_P(, PostgresqlWholeDump, testing::Values("Superuser", "NoSuperuser"),
                          [](const auto& owner) { return std::string(owner.param); });
 

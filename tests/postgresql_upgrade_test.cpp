@@ -45,15 +45,7 @@ class PostgresqlUpgrade : public WholeStore, public testing::WithParamInterface<
   // Users have other names in each test, and of a machine nothing is in it.
   void save(const std::string& file) {
     make_reports();
-    // All databases of the tests have these (support/cluster).
-    store_.psql(R"(DO $$ BEGIN
-      EXECUTE (SELECT 'DROP DOMAIN ' || string_agg(oid::regtype::text, ',') FROM pg_type
-        WHERE typtype = 'd' AND typnamespace = 'public'::regnamespace);
-      EXECUTE (SELECT 'DROP ROUTINE ' || string_agg(oid::regprocedure::text, ',') FROM pg_proc
-        WHERE proowner = current_user::regrole AND pronamespace = 'public'::regnamespace
-          AND NOT EXISTS (SELECT 1 FROM pg_depend WHERE classid = 'pg_proc'::regclass
-            AND objid = pg_proc.oid AND deptype = 'e'));
-    END $$)");
+    drop_helpers();
     shell("pg_dump --no-unlogged-table-data " + store_.database() + " | sed -E 's/" +
           store_.database() + "_/old_/g; /^(\\\\[ru]|--($| Name| Data))/d' | gzip -n9 >" + file);
   }

@@ -28,6 +28,17 @@ class WholeStore : public RasterTable {
                 "; CREATE SCHEMA anna AUTHORIZATION " + named("anna") +
                 "; GRANT USAGE ON SCHEMA anna TO PUBLIC");
   }
+  // All databases of the tests have these (cluster).
+  void drop_helpers() const {
+    store_.psql(R"(DO $$ BEGIN
+      EXECUTE (SELECT 'DROP DOMAIN ' || string_agg(oid::regtype::text, ',') FROM pg_type
+        WHERE typtype = 'd' AND typnamespace = 'public'::regnamespace);
+      EXECUTE (SELECT 'DROP ROUTINE ' || string_agg(oid::regprocedure::text, ',') FROM pg_proc
+        WHERE proowner = current_user::regrole AND pronamespace = 'public'::regnamespace
+          AND NOT EXISTS (SELECT 1 FROM pg_depend WHERE classid = 'pg_proc'::regclass
+            AND objid = pg_proc.oid AND deptype = 'e'));
+    END $$)");
+  }
   std::string named(const std::string& role) const { return store_.database() + "_" + role; }
   void open(const TestStore& store, const std::string& role) {
     GX_stream_free(stream_);
