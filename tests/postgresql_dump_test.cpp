@@ -5,8 +5,8 @@
 #include "kob/archive.h"
 #include "kob/log_file.h"
 #include "kob/table_branches.h"
-#include "tests/support/archive.h"
-#include "tests/support/raster_table.h"
+#include "kob/table_cells.h"
+#include "tests/support/whole_store.h"
 
 namespace {
 
@@ -344,5 +344,136 @@ TEST_F(PostgresqlDump, BringsSomeTablesToAnotherStore) {
   town.psql("UPDATE city.roads SET name = 'y' WHERE name = 'x'");
   GX_connection_free(handle);
 }
+
+// --- All that there is
+// ----------------------------------------------------------------------------
+
+// The parameter is what the owner of the store is. Others own tables there.
+class PostgresqlWholeDump : public kob::test::WholeStore,
+                            public testing::WithParamInterface<const char*> {
+ protected:
+  void SetUp() override { make_roles(GetParam()); }
+
+  // What PostgreSQL computes by functions of the store, as the owner of the table: while a dump is
+  // restored he has no right to the schema where these are.
+  void fill_cards() {
+    store_.psql("CREATE SCHEMA bert AUTHORIZATION " + named("bert"));
+    GX_CONNECTION* const bert = new_connection(named("bert"));
+    for (const char* sql :
+         {"CREATE TABLE bert.cards (title text CHECK (kob_store.kob_words(title) <> ''), doc xml, "
+          "words text GENERATED ALWAYS AS (kob_store.kob_words(title)) STORED)",
+          "CREATE UNIQUE INDEX ON bert.cards (kob_store.kob_words(title))",
+          "CREATE VIEW bert.titles AS SELECT title, kob_store.kob_words(doc) AS said FROM "
+          "bert.cards",
+          "CREATE MATERIALIZED VIEW bert.copies AS SELECT * FROM bert.titles",
+          "INSERT INTO bert.cards (title, doc) VALUES ('Zürich', '<a>an <b>old</b> town</a>')"})
+      ASSERT_EQ(run(bert, sql), 0) << sql;
+    ASSERT_NO_FATAL_FAILURE(register_as(bert, "bert.cards", false, false));
+    ASSERT_NO_FATAL_FAILURE(make_layer_of(bert, "bert.cards"));
+    for (const char* sql : {"ALTER TABLE bert.cards ADD kind integer GENERATED ALWAYS AS "
+                            "(kob_store.kob_entity_type(place, 12)) STORED",
+                            "CREATE INDEX ON bert.cards (kob_store.kob_shape_type(place, 12))",
+                            "UPDATE bert.cards SET place = ST_SetSRID(ST_Point(8.5, 47.4), 4326)"})
+      ASSERT_EQ(run(bert, sql), 0) << sql;
+    GX_FULLTEXTINDEXINFO* index = nullptr;
+    const WChar* columns[] = {u"title", u"doc"};
+    ASSERT_EQ(GX_fulltextindexinfo_create(&index), 0);
+    ASSERT_EQ(GX_fulltextindexinfo_set_index_name(index, u"words"), 0);
+    ASSERT_EQ(GX_fulltextindexinfo_set_columns(index, 2, columns), 0);
+    ASSERT_EQ(GX_table_create_fulltext_index_with_info(bert, u"bert.cards", index), 0);
+    GX_fulltextindexinfo_free(index);
+    GX_AGGREGATELODINFO* cells = nullptr;
+    GX_STAT_DESC count{}, *list = &count;
+    std::u16string_view(u"place").copy(count.column_name, 129);
+    count.stat_type = GX_COUNT_STATS;
+    ASSERT_EQ(GX_aggregatelodinfo_create(&cells, 1, 1, 0), 0);
+    ASSERT_EQ(GX_aggregatelodinfo_set_table_name(cells, u"bert.cards"), 0);
+    ASSERT_EQ(GX_aggregatelodinfo_add_bin_type(cells, GX_BIN_GEOHASH), 0);
+    ASSERT_EQ(GX_aggregatelodinfo_add_srid(cells, 4326), 0);
+    ASSERT_EQ(GX_aggregatelodinfo_set_stat_descs(cells, 1, &list), 0);
+    ASSERT_EQ(GX_aggregatelodinfo_set_static(cells, 1), 0);
+    ASSERT_EQ(GX_aggregatelodinfo_set_lods(cells, 1, 2), 0);
+    ASSERT_EQ(GX_table_aggregate_enable_lod(bert, cells, u"place"), 0);
+    GX_aggregatelodinfo_free(cells, 0);
+    ASSERT_EQ(GX_sequence_create64(bert, u"bert.numbers", 10, 1), 0);
+    GX_connection_free(bert);
+    GX_CONNECTION* const anna = new_connection(named("anna"));
+    ASSERT_EQ(GX_table_create_mv_view(anna, "anna.her_parcels", "anna.shown"), 0);
+    GX_connection_free(anna);
+  }
+  void work_with_cards(const kob::test::TestStore& store) {
+    open(store, "bert");
+    for (const WChar* query : {u"zurich", u"\"an old town\""}) {
+      WChar* found = nullptr;
+      ASSERT_EQ(GX_table_get_fulltext_sql(handle_, u"bert.cards", query, &found), 0);
+      const std::u16string condition = found;
+      GX_table_free_fulltext_sql(found);
+      EXPECT_EQ(number("SELECT count(*) FROM bert.cards WHERE " +
+                       std::string(condition.begin(), condition.end())),
+                1);
+    }
+    EXPECT_EQ(number("SELECT count(*) FROM bert.titles WHERE said LIKE '%town%'"), 1);
+    int32_t is_enabled = 0, grid = 0;
+    int64_t next = 0;
+    EXPECT_EQ(GX_table_aggregate_is_enabled(handle_, u"bert.cards", &is_enabled, &grid), 0);
+    EXPECT_EQ(is_enabled, 1);
+    EXPECT_EQ(GX_sequence_get_nextval64(handle_, u"bert.numbers", &next), 0);
+    EXPECT_EQ(next, 10);
+    EXPECT_EQ(run("INSERT INTO bert.cards (title, place) SELECT 'Chur', place FROM bert.cards"), 0);
+    EXPECT_EQ(number("SELECT count(*) FROM bert.cards WHERE words = 'chur' AND kind = 1"), 1);
+    open(store, "anna");
+    EXPECT_EQ(number("SELECT count(*) FROM anna.shown"), 2);
+  }
+};
+
+TEST_P(PostgresqlWholeDump, ComesBackInOnePieceAndGoesOn) {
+  ASSERT_NO_FATAL_FAILURE(fill());
+  ASSERT_NO_FATAL_FAILURE(fill_cards());
+  const std::string file = folder_.file("whole.dump");
+  shell("pg_dump -Fc -f " + file + " " + store_.database());
+  for (const char* restore :
+       {"pg_restore -f - FILE | psql -Xq -v ON_ERROR_STOP=1 --single-transaction COPY >/dev/null",
+        "pg_restore --exit-on-error -d COPY FILE"}) {
+    SCOPED_TRACE(restore);
+    const kob::test::TestStore copy(path_);
+    std::string command = std::string("set -o pipefail; dropdb COPY; createdb -T template0 -O ") +
+                          named("owner") + " COPY; " + restore;
+    for (const auto& [word, meaning] : {std::pair("COPY", copy.database()), {"FILE", file}})
+      for (size_t at = 0; (at = command.find(word, at)) != command.npos; at += meaning.size())
+        command.replace(at, 4, meaning);
+    shell("bash -c '" + command + "'");
+    ASSERT_NO_FATAL_FAILURE(work_with_cards(copy));
+    work_as_guest(copy);
+    work_as_owners(copy);
+    GX_stream_free(std::exchange(stream_, nullptr));
+    GX_connection_free(std::exchange(handle_, nullptr));
+  }
+}
+
+// ... by himself, into a database to which an administrator has given PostGIS.
+class PostgresqlOwnDump : public kob::test::WholeStore {
+ protected:
+  void SetUp() override { make_roles("NoSuperuser"); }
+};
+TEST_F(PostgresqlOwnDump, IsRestoredByWhoOwnsAllOfIt) {
+  store_.psql("DROP SCHEMA anna");
+  drop_helpers();
+  open(store_, "owner");
+  ASSERT_NO_FATAL_FAILURE(make_tables(handle_, ""));
+  const kob::test::TestStore copy(path_);
+  const std::string name = copy.database(), file = folder_.file("own.dump");
+  shell("dropdb " + name + " && createdb -T template0 -O " + named("owner") + " " + name +
+        " && psql -Xqc 'CREATE EXTENSION postgis' " + name + " && export PGUSER=" + named("owner") +
+        " && pg_dump -Fc -f " + file + " --exclude-table-data=spatial_ref_sys " +
+        store_.database() + " && pg_restore -l " + file + " | grep -v ' EXTENSION ' >" + file +
+        ".list && pg_restore --exit-on-error -L " + file + ".list -d " + name + " " + file);
+  work_as_guest(copy);
+  open(copy, "owner");
+  read_tables(handle_, "");
+  work_with_tables(handle_, "");
+}
+
+INSTANTIATE_TEST_SUITE_P(, PostgresqlWholeDump, testing::Values("Superuser", "NoSuperuser"),
+                         [](const auto& owner) { return std::string(owner.param); });
 
 }  // namespace

@@ -194,6 +194,107 @@ TEST_F(PostgresqlOwners, KeepNobodyFromMergingByANewColumn) {
   }
 }
 
+// ... nor by what he does to the others: edits follow before they are posted.
+TEST_F(PostgresqlOwners, KeepNobodyFromPostingByChangedColumns) {
+  GX_BRANCHINFO* branch = nullptr;
+  ASSERT_EQ(GX_branchinfo_create(&branch), 0);
+  for (const char* change : {"RENAME m TO k", "DROP n", "ALTER n TYPE bigint",
+                             "DROP m; ALTER TABLE a.roads ADD m varchar(20)"}) {
+    SCOPED_TRACE(change);
+    make_table(kBranches);
+    GX_CONNECTION* const editor = new_connection(editor_);
+    EXPECT_EQ(add_row(editor, kBranches, "Bern"), 0) << why(editor);
+    int32_t ids[2];  // of one without edits, and of one with some
+    for (int32_t& id : ids) {
+      const std::u16string name = u"draft" + std::u16string(1, u'a' + num_branches_++);
+      EXPECT_EQ(kob::test::make_branch(editor, name.c_str(), &id), 0);
+    }
+    EXPECT_EQ(kob::test::work_in(editor, ids[1]), 0);
+    EXPECT_EQ(kob::test::rename_in_branch(editor, "a.roads", u"name = name || '!'"), 0);
+    EXPECT_EQ(kob::test::work_in(editor, 0), 0);
+    as(owner_, std::string("ALTER TABLE a.roads ") + change);
+    for (const int32_t id : ids) {
+      double now = 0;
+      EXPECT_EQ(GX_branch_get_info_by_id(editor, id, branch), 0);
+      EXPECT_EQ(GX_connection_utc_time(editor, &now), 0);
+      EXPECT_EQ(GX_table_post_branch(editor, u"a.roads", 0, branch, now), 0) << why(editor);
+      EXPECT_EQ(GX_branch_reconcile(editor, branch, now), 0) << why(editor);
+    }
+    EXPECT_EQ(store_.psql("SELECT name FROM a.roads"), "Bern!");
+    GX_connection_free(editor);
+    as(owner_, "DROP TABLE a.roads");
+  }
+  GX_branchinfo_free(branch);
+}
+
+// Who makes a table anew and exchanges the names forgets that others work in its branches, or read
+// its past. They would change the new one for all, and take its rows for those of the past.
+TEST_F(PostgresqlOwners, TellOthersThatATableWasMadeAnew) {
+  const std::pair<Kind, int32_t> refusals[] = {{kVersions, GXE_TABLE_NOT_MULTIVERSION},
+                                               {kBranches, GXE_TABLE_NOT_MULTIBRANCH},
+                                               {kArchive, GXE_ARCHIVING_DISABLED}};
+  const std::string anew =
+      "; ALTER TABLE a.other RENAME TO roads; GRANT ALL ON a.roads TO " + editor_;
+  store_.psql("CREATE TABLE plain AS SELECT 'x' AS name; GRANT ALL ON plain TO " + editor_);
+  for (const auto& [kind, refusal] : refusals) {
+    for (const bool is_dropped : {false, true}) {
+      SCOPED_TRACE(make_table(kind) + (is_dropped ? " dropped" : " renamed"));
+      GX_CONNECTION* const editor = new_connection(editor_);
+      EXPECT_EQ(add_row(editor, kind, "Bern"), 0) << why(editor);
+      int64_t state = 0;
+      int32_t branch = 0;
+      double moment = 0;
+      EXPECT_EQ(GX_connection_utc_time(editor, &moment), 0);
+      EXPECT_EQ(kob::test::state_of(editor, "DEFAULT", &state), 0);
+      const std::u16string name = u"branch" + std::u16string(1, u'a' + num_branches_++);
+      EXPECT_EQ(kob::test::make_branch(editor, name.c_str(), &branch), 0);
+      if (kind == kBranches) EXPECT_EQ(kob::test::work_in(editor, branch), 0);
+      std::string told;
+      const auto use = [&](const char* table, bool writes) {
+        GX_STREAM* stream = nullptr;
+        GX_stream_create(editor, &stream);
+        const char* column = "name";
+        const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(&table), nullptr};
+        int32_t status = kind == kVersions  ? GX_stream_set_state64(stream, state, -1, 0)
+                         : kind == kArchive ? GX_stream_set_branch_moment(stream, 0, moment, 0, 0)
+                                            : 0;
+        if (!status)
+          status = writes ? GX_stream_update_table(stream, table, 1, &column, "true")
+                          : GX_stream_query(stream, 1, &column, &construct);
+        if (!status && writes) status = GX_stream_set_string(stream, 1, "x");
+        if (!status) status = GX_stream_execute(stream);
+        GX_ERROR_A error{};
+        GX_stream_get_ext_error(stream, &error);
+        told = error.err_msg1;
+        GX_stream_free(stream);
+        return status;
+      };
+      EXPECT_EQ(use("a.roads", false), 0) << told;
+      as(owner_, "CREATE TABLE a.other AS SELECT * FROM a.roads; " +
+                     std::string(is_dropped ? "DROP TABLE a.roads"
+                                            : "ALTER TABLE a.roads RENAME TO former") +
+                     anew);
+      for (const bool writes : {false, true}) {
+        EXPECT_EQ(use("a.roads", writes), refusal) << told;
+        EXPECT_NE(told.find("was made anew by SQL"), told.npos) << told;
+      }
+      for (const bool writes : {false, true}) EXPECT_EQ(use("plain", writes), 0) << told;
+      EXPECT_EQ(store_.psql("SELECT count(*) FROM a.roads WHERE name = 'x'"), "0");
+      if (is_dropped) {
+        as(owner_, "ALTER TABLE a.roads ADD PRIMARY KEY (id)");
+        GX_CONNECTION* const owner = new_connection(owner_);
+        EXPECT_EQ(register_table(owner, "a.roads", "id"), 0) << why(owner);
+        GX_connection_free(owner);
+      } else {
+        as(owner_, "ALTER TABLE a.roads RENAME TO other; ALTER TABLE a.former RENAME TO roads");
+      }
+      EXPECT_EQ(use("a.roads", false), 0) << told;
+      GX_connection_free(editor);
+      as(owner_, "DROP TABLE a.roads; DROP TABLE IF EXISTS a.other, a.past");
+    }
+  }
+}
+
 // Whatever he demands there is his affair: it shows where his table is at work, and not in all that
 // others do.
 TEST_F(PostgresqlOwners, KeepNobodyFromTidyingByWhatTheyDemand) {

@@ -18,13 +18,14 @@
  *
  *   GX_stream_set_branch_moment(stream, 0, moment, 0, 0);
  *
- * Tables without an archive are then read as they are now; the others can't be changed by this
- * stream (GXE_INVALID_STREAM_OPERATION). New columns come into the history, too, and those that go
- * stay there: the table can have them again, but no others with their names. With versions
- * (state.h) it is the history of DEFAULT. The history can't be deleted, emptied or renamed, nor the
- * table's registration deleted (GXE_NOT_ON_ARCHIVING_TABLE). But entries that ended long ago can be
- * deleted from it by SQL. Those without an end ('9999-12-31') are the rows of today: without them
- * the table has none at any moment, until they change.
+ * Tables without an archive are then read as they are now, but in PostgreSQL none that SQL has put
+ * in the place of an archived one (GXE_ARCHIVING_DISABLED, with the reason). The others can't be
+ * changed by this stream (GXE_INVALID_STREAM_OPERATION). New columns come into the history, too,
+ * and those that go stay there: the table can have them again, but no others with their names. With
+ * versions (state.h) it is the history of DEFAULT. The history can't be deleted, emptied or
+ * renamed, nor the table's registration deleted (GXE_NOT_ON_ARCHIVING_TABLE). But entries that
+ * ended long ago can be deleted from it by SQL. Those without an end ('9999-12-31') are the rows of
+ * today: without them the table has none at any moment, until they change.
  *
  * In SQLite clients see moments in whole milliseconds. So of several values that a row has had
  * within one only the last is found there once its history is moved to another store.

@@ -221,6 +221,7 @@ OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
     if (is_other) return {std::move(versions), {}};
   }
   ArchivedPtr archive = seen.moment ? archived_table(s, table) : nullptr;
+  if (!archive) refuse_replaced(s, seen, table);
   if (archive) archive = let_read_history(s, archive);
   return {{}, std::move(archive)};
 }
@@ -384,7 +385,7 @@ StreamTable::StreamTable(Session& s, const Sight& sight, std::u16string_view tab
       sql_(others_ ? name_of_expression(table) : quoted_table(table)),
       rows_(others_ ? at_state(0) + " AS " + sql_ : sql_),
       versions_(others_.versions),
-      refusal_(check_branch(s, sight.seen, table)) {}
+      refusal_(s.database.has_failure() ? GXE_FAILED : check_branch(s, sight.seen, table)) {}
 
 // An UPDATE or DELETE knows no order and no limit, so the rows are chosen first. By their places,
 // not their ids: what somebody else has changed meanwhile may not meet the condition any more.

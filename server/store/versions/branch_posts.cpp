@@ -141,9 +141,8 @@ std::string deletion(const VersionedTable& table, const std::string& edits) {
 int32_t find_edited(Session& s, std::u16string_view name, int32_t id, VersionedPtr* table,
                     Branch* branch) {
   if (int32_t status = find_multibranch(s, name, table)) return status;
-  if (int32_t status = find_named_branch(s, id, branch)) return status;
-  if (is_left_out(s, **table, id)) table->reset();
-  return GXE_SUCCESS;
+  const int32_t status = find_named_branch(s, id, branch);
+  return status ? status : take_edited_table(s, id, table);
 }
 
 template <class Chosen>
@@ -249,7 +248,8 @@ int32_t post_table(Session& s, const TableName& name, int32_t log, const GX_BRAN
     VersionedPtr table;
     std::string chosen;
     if (int32_t status = find_multibranch(s, name, &table)) return status;
-    if (is_left_out(s, *table, branch.id())) return GXE_SUCCESS;
+    if (int32_t status = take_edited_table(s, branch.id(), &table)) return status;
+    if (!table) return GXE_SUCCESS;
     const int32_t status = choose_logged(s, log, *table, &chosen);
     return status ? status : post(s, *table, branch, chosen);
   });

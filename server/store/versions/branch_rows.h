@@ -54,8 +54,10 @@ int32_t find_multibranch(Session& s, std::u16string_view table, VersionedPtr* fo
 template <class Change>
 int32_t for_each_multibranch(Session& s, int32_t branch, Change&& change) {
   const std::vector<VersionedPtr> tables = versioned_tables(s);
-  for (const VersionedPtr& table : tables) {
-    if (!table->has_branches || table->columns.empty() || is_left_out(s, *table, branch)) continue;
+  for (VersionedPtr table : tables) {
+    if (!table->has_branches || table->columns.empty()) continue;
+    if (int32_t status = take_edited_table(s, branch, &table)) return status;
+    if (!table) continue;
     if (int32_t status = told_with_table(s, table->name, change(*table))) return status;
   }
   return GXE_SUCCESS;

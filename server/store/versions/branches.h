@@ -76,8 +76,10 @@ int32_t settle_changes(Session& s, double wanted = 0);
 int32_t show_edit(Session& s);
 // The id of the one that was entered just now.
 int64_t last_edit(Session& s, int32_t branch);
-// A table that the user may not change, and that the branch has not changed.
-bool is_left_out(Session& s, const VersionedTable& table, int32_t branch);
+// Before a command works with what the branch has edited in a table: that gets the columns which
+// another program has given the table since. Null for one that is no concern of the command, since
+// the branch has not changed it, and the user may not.
+int32_t take_edited_table(Session& s, int32_t branch, VersionedPtr* table);
 // The condition that `row`, as SQL calls it, is one of those with these ids.
 std::string is_one_of(Session& s, const VersionedTable& table, const std::string& row,
                       std::vector<int64_t> ids);

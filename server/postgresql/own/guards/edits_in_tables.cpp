@@ -152,7 +152,7 @@ BEGIN
     AND EXISTS (SELECT unnest(names) EXCEPT SELECT attname::text FROM pg_attribute
       WHERE attrelid = changes_id AND attnum > 0 AND NOT attisdropped);
   IF NOT FOUND THEN RETURN true; END IF;
-  IF NOT pg_has_role(owner, 'USAGE') AND NOT kob_store.kob_writes_for(owner) THEN
+  IF NOT pg_has_role(owner, 'USAGE') THEN
     RAISE SQLSTATE 'KB008' USING MESSAGE = format('columns of %s were changed by SQL, and its versions or '
       'branches still have the former ones: %s must connect once', users, pg_get_userbyid(owner));
   END IF;

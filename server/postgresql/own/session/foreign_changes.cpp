@@ -219,6 +219,7 @@ BEGIN
   changed := ARRAY(SELECT changes FROM unnest(changed) changes
     LEFT JOIN kob_store.kob_forms_of_names(changed) ON id = changes
     LEFT JOIN kob_store.kob_known_tables ON table_id = changes WHERE (unfit = form) IS NOT TRUE);
+  PERFORM kob_store.kob_note_replaced(changed);
   FOREACH is_first IN ARRAY '{t,f}'::boolean[] LOOP
     BEGIN
       PERFORM kob_store.kob_follow_tables(changed, is_first);

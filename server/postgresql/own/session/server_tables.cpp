@@ -25,6 +25,7 @@
 #include "own/versions/followed_columns.h"
 #include "own/versions/grown_tables.h"
 #include "own/versions/history_sql.h"
+#include "own/versions/replaced_tables.h"
 #include "server/store/session/more_tables.h"
 
 namespace kob::store {
@@ -283,9 +284,12 @@ std::string second_format_sql() {
          followed_columns_sql();
 }
 
-// Functions that have changed.
+// A dump with indexes of documents can be restored (fulltext.cpp). Tables that were made anew by
+// SQL are told from others. Who posts a branch waits for no owner who has changed columns. Functions
+// for shapes that lie at the ends of the earth, or nowhere on it, have changed.
 std::string third_format_sql() {
-  return turn_functions_sql();
+  return fulltext_functions_sql() + replaced_tables_sql() + concerned_tables_sql() +
+         followed_columns_sql() + turn_functions_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
@@ -324,8 +328,8 @@ std::string finish_sql() {
          "GRANT SELECT ON ALL SEQUENCES IN SCHEMA kob_store TO PUBLIC;" +
          withheld_rights_sql() + withheld_triggers_sql() + plain_backslashes_sql() +
          "REVOKE INSERT, UPDATE, DELETE ON kob_store.kob_formats, kob_store.kob_clock, "
-         "kob_store.kob_storage, kob_store.kob_known_tables, kob_store.kob_lost_images FROM "
-         "PUBLIC; NOTIFY kob_store";
+         "kob_store.kob_storage, kob_store.kob_known_tables, kob_store.kob_lost_images, "
+         "kob_store.kob_replaced_tables FROM PUBLIC; NOTIFY kob_store";
 }
 
 // The comment is there in a copy without rows, too (write_first_rows).

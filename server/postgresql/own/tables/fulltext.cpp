@@ -144,33 +144,43 @@ std::string fulltext_condition(Session& s, std::u16string_view table, const std:
 // tag, and finds no Zürich for who writes Zurich. And where the database has the language C it
 // knows no letters beyond ASCII: then Москва is another word than москва, and „Haus“ has its quotes
 // in it. Greek has a letter of its own for the end of words, which others are to find, too.
-//
+static std::string words_of(const std::string& text) {
+  return R"(pg_catalog.regexp_replace(
+    pg_catalog.regexp_replace(pg_catalog.normalize(pg_catalog.translate(
+      pg_catalog.lower()" +
+         text + R"( COLLATE pg_catalog."und-x-icu"), pg_catalog.chr(962),
+      pg_catalog.chr(963)), 'NFD'), '[\u0300-\u036f]+', '', 'g'),
+    '[[:punct:]!-/:-@[-`{-~\u0080-\u00a9\u00ab-\u00b1\u00b4\u00b6-\u00b8\u00bb\u00bf\u00d7\u00f7'
+    '\u2000-\u206f\u20a0-\u20cf\u2190-\u245f\u2500-\u2bff\u3000-\u3004\u3008-\u3020]+', ' ', 'g'))";
+}
+
 // Of a document it is the texts between its tags, with blanks between them. xpath() writes them as
 // XML: signs that mean something there by reference, and what stands as it is between marks.
-//
+constexpr char kTextsOfDocument[] = R"(pg_catalog.regexp_replace(pg_catalog.array_to_string(
+    pg_catalog.xpath('//text()', CASE WHEN document IS DOCUMENT THEN document
+      ELSE xmlelement(name content, document) END), ' '),
+    '<!\[CDATA\[|&(amp|lt|gt|#13|#x0d);', ' ', 'gi'))";
+
 // PostgreSQL writes functions in SQL into the statement, and takes their parts for cheap: it would
 // make these words of all rows once more for a word that most of them have. These it calls, and
 // knows what they cost. Open sessions remember indexes with the former text, and would search in
 // none until they hear of a change.
+//
+// They name nothing of this schema. The owner of a table makes its index, also when a dump is
+// restored, and that gives him the right to the schema only behind all indexes.
 std::string fulltext_functions_sql() {
   return R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_words(words text) RETURNS text LANGUAGE plpgsql IMMUTABLE STRICT
 PARALLEL SAFE COST 1000 AS $$
 BEGIN
-  RETURN pg_catalog.regexp_replace(
-    pg_catalog.regexp_replace(pg_catalog.normalize(pg_catalog.translate(
-      pg_catalog.lower(words COLLATE pg_catalog."und-x-icu"), pg_catalog.chr(962),
-      pg_catalog.chr(963)), 'NFD'), '[\u0300-\u036f]+', '', 'g'),
-    '[[:punct:]!-/:-@[-`{-~\u0080-\u00a9\u00ab-\u00b1\u00b4\u00b6-\u00b8\u00bb\u00bf\u00d7\u00f7'
-    '\u2000-\u206f\u20a0-\u20cf\u2190-\u245f\u2500-\u2bff\u3000-\u3004\u3008-\u3020]+', ' ', 'g');
+  RETURN )" +
+         words_of("words") + R"(;
 END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_words(document xml) RETURNS text LANGUAGE plpgsql IMMUTABLE STRICT
 PARALLEL SAFE COST 2000 AS $$
 BEGIN
-  RETURN kob_store.kob_words(pg_catalog.regexp_replace(pg_catalog.array_to_string(
-    pg_catalog.xpath('//text()', CASE WHEN document IS DOCUMENT THEN document
-      ELSE xmlelement(name content, document) END), ' '),
-    '<!\[CDATA\[|&(amp|lt|gt|#13|#x0d);', ' ', 'gi'));
+  RETURN )" +
+         words_of(kTextsOfDocument) + R"(;
 END $$;
 DO $$
 DECLARE

@@ -179,9 +179,15 @@ int32_t pass_moment(Session& s, double moment) {
   return pass.bind(1, moment).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
-bool is_left_out(Session& s, const VersionedTable& table, int32_t branch) {
+int32_t take_edited_table(Session& s, int32_t branch, VersionedPtr* table) {
   const int64_t first = branch * kEditsOfABranch;
-  return is_no_concern(s, table, "'" + as_array({first, first + kEditsOfABranch - 1}) + "'");
+  const std::string edits = "'" + as_array({first, first + kEditsOfABranch - 1}) + "'";
+  if ((*table)->has_former_columns()) {
+    if (int32_t status = let_edits_follow(s, **table, edits)) return status;
+    *table = multibranch_table(s, (*table)->name);
+  }
+  if (*table && is_no_concern(s, **table, edits)) table->reset();
+  return GXE_SUCCESS;
 }
 
 // The list gets the type of the column by itself. One of another type PostgreSQL would go through

@@ -253,11 +253,12 @@ BEGIN
       END;
     EXCEPTION WHEN transaction_rollback THEN
       RAISE;  -- as of a deadlock with somebody who edits
+    WHEN object_in_use THEN  -- by a statement of this very session
+      RAISE SQLSTATE 'KB008' USING MESSAGE = format('columns of %s were changed by SQL, and its versions or '
+        'branches still have the former ones: its owner must connect once', base);
     WHEN OTHERS THEN
       RAISE EXCEPTION USING ERRCODE = SQLSTATE, MESSAGE = format('versions or branches have edits of '
-        '%s that don''t fit its columns%s', base,
-        -- Where edits are posted it is known already why they don't.
-        CASE SQLSTATE WHEN '55006' THEN '' ELSE ': ' || SQLERRM END);
+        '%s that don''t fit its columns: %s', base, SQLERRM);
     END;
   END LOOP;
   IF has_new_ids THEN

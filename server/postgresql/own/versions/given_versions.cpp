@@ -272,9 +272,10 @@ int32_t check_takes_edits(Session& s, const VersionedTable& table) {
   if (!row.is_null(0))
     return s.error(GXE_TABLE_NOT_VERSIONABLE, kMisuse, u"the table has " + row.text(0));
   row.reset();
-  if (!table.has_branches || table.new_columns.empty()) return GXE_SUCCESS;
-  // Its triggers give new columns to the edits, with the rights of the owner, but not while a
-  // statement reads these.
+  if (!table.has_branches || (table.new_columns.empty() && !table.has_former_columns()))
+    return GXE_SUCCESS;
+  // Its triggers give the present columns to the edits, with the rights of the owner, but not while
+  // a statement reads these.
   const BaseIsOpen open(s, table);
   return run_in_table(s, table.registration,
                       "DELETE FROM " + stored_table(table.name) + " WHERE false");

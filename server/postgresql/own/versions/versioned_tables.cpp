@@ -100,6 +100,15 @@ std::string VersionedTable::sees_shown(ToldLine line, const std::string& row) co
 
 namespace {
 
+// Yes, too, when nobody can know it. Nothing when the question fails.
+std::optional<bool> has_any(Session& s, const VersionedTable& table, const std::string& changes) {
+  Statement changed = s.database.prepare("SELECT coalesce(kob_store.kob_has_changes(" +
+                                         std::to_string(table.registration) + ", " + changes +
+                                         "::bigint[]), true)");
+  if (!changed.step()) return {};
+  return changed.number(0) != 0;
+}
+
 // Has a table that the user may not change any of these changes? Nothing for one that he may.
 std::optional<bool> is_changed_by_others(Session& s, const VersionedTable& table,
                                          const std::string& changes) {
@@ -109,12 +118,7 @@ std::optional<bool> is_changed_by_others(Session& s, const VersionedTable& table
   if (!right.ok() || !right.bind(1, int64_t{table.registration}).step() || right.number(0))
     return {};
   right.reset();
-  const std::string states = changes + "::bigint[])";
-  Statement changed =
-      s.database.prepare("SELECT coalesce(kob_store.kob_has_changes(" +
-                         std::to_string(table.registration) + ", " + states + ", true)");
-  if (!changed.step()) return {};
-  return changed.number(0) != 0;
+  return has_any(s, table, changes);
 }
 
 constexpr char kLine2[] =
@@ -126,6 +130,8 @@ constexpr char kLine2[] =
 
 // When it fails nobody touches the table, and the failure that is noted undoes the whole command.
 bool is_no_concern(Session& s, const VersionedTable& table, const std::string& changes) {
+  // Without any nobody needs columns that only the owner can bring there.
+  if (table.has_former_columns() && has_any(s, table, changes) == false) return true;
   const std::string id = std::to_string(table.registration);
   std::string named;
   for (const ColumnOfTable& column : table.columns)
@@ -158,20 +164,20 @@ int32_t delete_changes(Session& s, const VersionedTable& table, const std::strin
 bool can_leave_out(Session& s, const VersionedTable& table) {
   return is_no_concern(s, table, kLine2);
 }
-// New columns can wait: nobody names them there.
-int32_t let_edits_follow(Session& s) {
+int32_t let_edits_follow(Session& s, const VersionedTable& table, const std::string& changes) {
   constexpr int64_t kLongest = 2000;
-  std::vector<VersionedPtr> behind = versioned_tables(s);
-  std::erase_if(behind, [](const VersionedPtr& table) {
-    return table->has_branches || (table->former_places.empty() && table->row_id != kFormerIds);
-  });
-  for (const VersionedPtr& table : behind) {
-    const std::string follow = "SELECT kob_store.kob_follow_as_store(" +
-                               std::to_string(table->registration) + ", " + kLine2 + ")";
-    const int32_t status = with_patience(s, kLongest, [&] { return s.run(follow.c_str()); });
-    if (status) return told_with_table(s, table->name, status);
+  const std::string follow = "SELECT kob_store.kob_follow_as_store(" +
+                             std::to_string(table.registration) + ", " + changes + ")";
+  s.versioned.moment = {};
+  const int32_t status = with_patience(s, kLongest, [&] { return s.run(follow.c_str()); });
+  return status ? told_with_table(s, table.name, status) : status;
+}
+int32_t let_edits_follow(Session& s) {
+  const std::vector<VersionedPtr> tables = versioned_tables(s);
+  for (const VersionedPtr& table : tables) {
+    if (table->has_branches || !table->has_former_columns()) continue;
+    if (int32_t status = let_edits_follow(s, *table, kLine2)) return status;
   }
-  if (!behind.empty()) s.versioned.moment = {};
   return s.heed(GXE_SUCCESS);
 }
 int32_t find_kept_edits(Session& s, const VersionedTable& table, const Line& states,

@@ -148,6 +148,8 @@ struct VersionedTable {
   bool has_in_changes(const ColumnOfTable& column) const {
     return !new_columns.contains(column.name);
   }
+  // Besides new ones, which can wait: nobody names them in the changes.
+  bool has_former_columns() const { return !former_places.empty() || row_id == kFormerIds; }
   void note_written() const;  // by the session (grown_tables.h)
   // Behind a query whose rows become changes. While there are none PostgreSQL likes to go through
   // all of them for each row, and would find those that the statement itself has made, ever more.
@@ -171,10 +173,17 @@ int32_t follow_columns(Session& s, bool* were_behind = nullptr);
 // A table that has none of these changes, which an array in SQL names. When it has some, and the
 // user may not change it, or would run functions of its owner, then the command fails.
 bool is_no_concern(Session& s, const VersionedTable& table, const std::string& changes);
+// Before somebody copies these changes they get the columns that another program has given their
+// table since, where the owner of the store can do that for its owner. What is known of the table
+// is outdated then.
+int32_t let_edits_follow(Session& s, const VersionedTable& table, const std::string& changes);
 // GXE_TABLE_NOT_VERSIONABLE, with the reason, for a table whose rows can't lie beside it once more:
 // these would miss changes, or everybody would see them. `edited_by`: the column of the row ids
 // where the server is to write such rows back, empty for a history.
 int32_t check_can_copy(Session& s, std::u16string_view table, std::u16string_view edited_by);
+// For a stream that would see other rows than those of the table, if this were still the one that
+// had its name (replaced_tables.h): the command fails.
+void refuse_replaced(Session& s, const Seen& seen, std::u16string_view table);
 // The table hides rows from the user, who would see them in what lies beside it: so the command
 // fails.
 void note_hidden_rows(Session& s, std::u16string_view table);

@@ -250,8 +250,9 @@ int64_t last_edit(Session& s, int32_t) {
   return s.database.last_id();
 }
 
-bool is_left_out(Session&, const VersionedTable&, int32_t) {
-  return false;
+int32_t take_edited_table(Session&, int32_t, VersionedPtr*) {
+  return GXE_SUCCESS;  // it has its columns since before the command, and whoever writes may change
+                       // all
 }
 
 std::string is_one_of(Session& s, const VersionedTable& table, const std::string& row,

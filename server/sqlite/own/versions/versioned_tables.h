@@ -102,6 +102,8 @@ struct VersionedTable {
   }
 };
 
+// What another program makes anew is a plain table.
+inline void refuse_replaced(Session&, const Seen&, std::u16string_view) {}
 // After another program has dropped columns, before follow_versioned_tables().
 int32_t drop_lost_columns(Session& s);
 // Have others made triggers that may do something else with its rows?
