@@ -11,6 +11,7 @@
 
 #include "base/system/waited_time.h"
 #include "client/connection/login_environment.h"
+#include "own/database/full_names.h"
 #include "own/database/servers.h"
 #include "server/store/database/texts.h"
 
@@ -527,7 +528,8 @@ bool Backend::run(const std::string& sql, Act act) {
   if (act != Act::kWork && may_begin(act, false) && can_wait(sql)) return true;
   if (!begin_trip(act)) return false;
   is_mark_new_ = false;
-  PQsendQueryParams(connection_, sql.c_str(), 0, nullptr, nullptr, nullptr, nullptr, 0);
+  PQsendQueryParams(connection_, with_full_names(sql).c_str(), 0, nullptr, nullptr, nullptr,
+                    nullptr, 0);
   send_end();
   if (!take_ahead()) return end_trip(), false;
   next();
@@ -575,13 +577,13 @@ bool Backend::take_together(std::vector<Answer>* answers) {
 }
 
 bool Backend::run_together(const std::string& sql, std::vector<Answer>* answers) {
-  return send_behind_mark(sql) && take_together(answers);
+  return send_behind_mark(with_full_names(sql)) && take_together(answers);
 }
 
 Answer Backend::prepare(const std::string& name, const std::string& sql,
                         const std::vector<Oid>& types) {
   if (!begin_trip(Act::kWork, true)) return nullptr;
-  num_ahead_ += PQsendPrepare(connection_, name.c_str(), sql.c_str(),
+  num_ahead_ += PQsendPrepare(connection_, name.c_str(), with_full_names(sql).c_str(),
                               static_cast<int>(types.size()), types.data());
   PQsendDescribePrepared(connection_, name.c_str());
   send_end();
