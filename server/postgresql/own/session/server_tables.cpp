@@ -283,6 +283,11 @@ std::string second_format_sql() {
          followed_columns_sql();
 }
 
+// Images stay while a column of any domain has their numbers.
+std::string third_format_sql() {
+  return named_images_sql();
+}
+
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
 // of it adds it by opening the store, and until then nobody else uses it. People have views of
 // their own on all that stands here, so nothing is dropped or gets another type.
@@ -294,6 +299,7 @@ struct Addition {
 constexpr Addition kAdditions[] = {
     {kFirstFormat, "Format 21 of the store", first_format_sql},
     {22, "Format 22 of the store", second_format_sql},
+    {23, "Format 23 of the store", third_format_sql},
 };
 
 // Where an administrator publishes all tables of the database, PostgreSQL changes rows only in
