@@ -461,7 +461,7 @@ void Backend::tell_who_locks() {
   const PGTransactionStatusType status = PQtransactionStatus(connection_);
   if (status != PQTRANS_IDLE && status != PQTRANS_INTRANS) return;
   if (!holder_.empty()) return void(failure_.message += from_utf8(holder_));
-  const Answer answer(PQexec(connection_, kWhoLocks));
+  const Answer answer(PQexec(connection_, with_full_names(kWhoLocks).c_str()));
   for (int i = 0; PQntuples(answer.get()) == 1 && i < PQnfields(answer.get()); ++i)
     failure_.message += from_utf8(value_in(answer.get(), i));
 }
@@ -547,7 +547,7 @@ bool Backend::send_behind_mark(const std::string& sql) {
   has_mark_ = is_inside_;
   is_mark_new_ = false;
   if (acts_for_other()) mark += role_ + "; ";
-  PQsendQuery(connection_, (mark + sql).c_str());
+  PQsendQuery(connection_, (mark + with_full_names(sql)).c_str());
   return true;
 }
 
@@ -577,7 +577,7 @@ bool Backend::take_together(std::vector<Answer>* answers) {
 }
 
 bool Backend::run_together(const std::string& sql, std::vector<Answer>* answers) {
-  return send_behind_mark(with_full_names(sql)) && take_together(answers);
+  return send_behind_mark(sql) && take_together(answers);
 }
 
 Answer Backend::prepare(const std::string& name, const std::string& sql,
