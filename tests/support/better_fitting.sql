@@ -88,7 +88,7 @@ BEGIN
             FROM unnest(proargtypes) WITH ORDINALITY p (p, i), format_type(p, NULL) type) arguments) changed (a, calls)
       WHERE pronamespace = 'pg_catalog'::regnamespace AND prokind = 'f' AND pronargs BETWEEN 1 AND 4
         AND provariadic = 0 AND NOT proretset AND a::text !~ 'internal|any|cstring|handler'
-        AND (provolatile <> 'v' OR proname ~ 'advisory|^(set_config|nextval|setval|currval|pg_terminate_backend)$')
+        AND (provolatile <> 'v' OR proname ~ 'advisory|^(set_config|nextval|currval|pg_terminate_backend)$')
         AND to_regprocedure(format('pg_catalog.%I(%s)', proname,
           array_to_string(a, ','))) IS NULL) other;
 
