@@ -500,7 +500,8 @@ TEST_F(PostgresqlImages, OfADroppedTableGoWhenNobodyNeedsThem) {
   ASSERT_EQ(write(Source(second_)), GXE_SUCCESS) << why_;
   ASSERT_EQ(run("DELETE FROM photos WHERE id = 1"), GXE_SUCCESS);
   store_.psql(
-      "CREATE TABLE copy AS SELECT image::bigint AS \"100%s\" FROM photos; DROP TABLE photos");
+      "CREATE DOMAIN number AS bigint; CREATE DOMAIN great_number AS number; CREATE TABLE copy AS "
+      "SELECT image::great_number AS \"100%s\" FROM photos; DROP TABLE photos");
   EXPECT_EQ(num_columns(), 0);
   const auto num_after = [&](int days) {
     const std::string ago = " - interval '" + std::to_string(days) + " days'";

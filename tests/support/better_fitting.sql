@@ -5,6 +5,14 @@ SET search_path = pg_catalog;
 CREATE SEQUENCE public.kob_caught;
 CREATE TABLE public.kob_traps (n serial, what text);
 GRANT ALL ON public.kob_caught, public.kob_traps TO PUBLIC;
+-- What a client has written finds functions as he does. In the server's SQL it stands between marks (full_names.h).
+CREATE FUNCTION public.is_clients(trap bigint) RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog AS $$
+DECLARE
+  called CONSTANT text := (SELECT substring(what, '[.]"?(\w+)"?\(') FROM public.kob_traps WHERE n = trap);
+  own CONSTANT text := regexp_replace(current_query(), '/\*client<\*/.*?(/\*>client\*/|$)', '', 'g');
+BEGIN
+  RETURN own <> current_query() AND coalesce(own !~* ('[^.[:alnum:]_]' || called || ' *\('), true);
+END $$;
 -- It may be called for each row. A session needs to tell it some times only, for different statements. Tests say by psql
 -- what other programs do, who may mean whatever they like.
 CREATE FUNCTION public.catch(trap bigint) RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog AS $$
@@ -12,7 +20,7 @@ DECLARE
   setting CONSTANT text := 'caught.by_' || trap::text;
   count CONSTANT integer := coalesce(nullif(current_setting(setting, true), ''), '0');
 BEGIN
-  IF current_setting('application_name') = 'psql' THEN RETURN; END IF;
+  IF current_setting('application_name') = 'psql' OR public.is_clients(trap) THEN RETURN; END IF;
   IF count < 20 THEN
     RAISE LOG 'caught by %', (SELECT what FROM public.kob_traps WHERE n = trap);
     PERFORM set_config(setting, (count + 1)::text, false);
@@ -35,13 +43,15 @@ BEGIN
   IF is_set THEN
     result := 'SETOF ' || replace(arguments[1], '[]', '');
   ELSE
-    EXECUTE 'SELECT pg_typeof(' || example || ')' INTO result;
+    EXECUTE 'SELECT pg_typeof(CASE WHEN random() < 0 THEN ' || example || ' END)' INTO result;  -- and isn't run
   END IF;
   INSERT INTO public.kob_traps (what) VALUES (example) RETURNING n INTO trap;
   name := format('%I.%I', place, CASE WHEN operator IS NULL THEN substring(call, '[.]"?(\w+)') ELSE 'operator_' || trap END);
-  EXECUTE format('CREATE FUNCTION %s(%s) RETURNS %s LANGUAGE plpgsql SET search_path = pg_catalog AS '
-    '$f$ BEGIN PERFORM public.catch(%s); RETURN %s %s; END $f$', name, array_to_string(arguments, ', '), result, trap,
-    CASE WHEN is_set THEN 'QUERY SELECT' ELSE '' END, call);
+  -- A text may name something in the path of whoever calls.
+  EXECUTE format('CREATE FUNCTION %s(%s) RETURNS %s LANGUAGE plpgsql %s AS '
+    '$f$ BEGIN PERFORM public.catch(%s); %s %s; END $f$', name, array_to_string(arguments, ', '), result,
+    CASE WHEN operator IS NULL THEN '' ELSE 'SET search_path = pg_catalog' END, trap,
+    CASE WHEN is_set THEN 'RETURN QUERY SELECT' WHEN result = 'void' THEN 'PERFORM' ELSE 'RETURN' END, call);
   IF operator IS NOT NULL THEN
     EXECUTE format('CREATE OPERATOR public.%s (FUNCTION = %s, LEFTARG = %s, RIGHTARG = %s)', operator, name,
       arguments[1], arguments[2]);
@@ -52,6 +62,9 @@ END $do$;
 DO $do$
 DECLARE
   types text[] := '{smallint,integer,bigint,numeric,double precision,boolean,text,varchar,name,oid,regclass,regtype,regproc,regrole,regnamespace,regprocedure}';
+  -- Columns of tests are declared so.
+  domains text[] := ARRAY(SELECT 'public.' || typname FROM pg_type
+    WHERE typnamespace = 'public'::regnamespace AND typname IN ('int32', 'int64', 'clob'));
   arrays text[] := '{text[],varchar[],name[],smallint[],integer[],bigint[],oid[]}';
 BEGIN
   -- Operators for two types that PostgreSQL has none for.
@@ -61,18 +74,22 @@ BEGIN
   PERFORM pg_temp.set_trap(format('$1 %s $2', o), ARRAY[a, b], o, false)
     FROM unnest('{=,<>,||,&&,@>,<@}'::text[]) o, unnest(arrays) a, LATERAL unnest(ARRAY[a, replace(a, '[]', '')]) b;
 
-  -- Functions of which one argument has another type.
-  PERFORM pg_temp.set_trap(call, a, NULL, false) FROM (SELECT DISTINCT format('pg_catalog.%I(%s)', proname,
-        (SELECT string_agg('$' || i, ', ') FROM generate_series(1, pronargs) i)) AS call, a
+  PERFORM pg_temp.set_trap(format('$1 %s $2', o), ARRAY[d, d], o, false)
+    FROM unnest('{=,<>,<,>,<=,>=}'::text[]) o, unnest(domains) d;
+
+  -- Functions of which one argument has another type. What has none, a marker or a word in quotes, counts as a text.
+  PERFORM pg_temp.set_trap(call, a, NULL, false) FROM (SELECT DISTINCT format('pg_catalog.%I(%s)', proname, calls) AS call, a
       FROM pg_proc,
         unnest('{text:name,text:varchar,bigint:integer,integer:bigint,oid:regclass,name:text,double precision:numeric,
-          double precision:integer}'::text[]) c,
-        LATERAL (SELECT array_agg(CASE format_type(p, NULL) WHEN split_part(c, ':', 1)
-          THEN split_part(c, ':', 2) ELSE format_type(p, NULL) END ORDER BY i)
-          FROM unnest(proargtypes) WITH ORDINALITY p (p, i)) changed (a)
+          double precision:integer,bigint:text,integer:text,boolean:text,oid:text,regclass:text}'::text[]) c,
+        LATERAL (SELECT array_agg(present ORDER BY i),
+            string_agg('$' || i || CASE present WHEN type THEN '' ELSE '::' || type END, ', ' ORDER BY i)
+          FROM (SELECT i, type, CASE type WHEN split_part(c, ':', 1) THEN split_part(c, ':', 2) ELSE type END AS present
+            FROM unnest(proargtypes) WITH ORDINALITY p (p, i), format_type(p, NULL) type) arguments) changed (a, calls)
       WHERE pronamespace = 'pg_catalog'::regnamespace AND prokind = 'f' AND pronargs BETWEEN 1 AND 4
         AND provariadic = 0 AND NOT proretset AND a::text !~ 'internal|any|cstring|handler'
-        AND provolatile <> 'v' AND to_regprocedure(format('pg_catalog.%I(%s)', proname,
+        AND (provolatile <> 'v' OR proname ~ 'advisory|^(set_config|nextval|currval|pg_terminate_backend)$')
+        AND to_regprocedure(format('pg_catalog.%I(%s)', proname,
           array_to_string(a, ','))) IS NULL) other;
 
   -- Those that take anything.

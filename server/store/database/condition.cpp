@@ -29,6 +29,10 @@ struct Pieces {
   std::string first, rest;
 };
 
+std::string clients(const std::string& sql) {
+  return sql.empty() ? sql : kBeginsClients + sql + kEndsClients;
+}
+
 // A sound text, up to the first word that ends a condition, and from there on.
 Pieces divide(std::u16string_view text, bool is_condition) {
   std::string sql = to_utf8(text);
@@ -52,7 +56,7 @@ Pieces divide(std::u16string_view text, bool is_condition) {
   }
   if (depth > 0 || token.is_open()) return {kMistake, ""};
   const std::string whole = sql + (token.ends_in_comment() ? "\n" : "");
-  return {whole.substr(0, first), first == sql.npos ? "" : whole.substr(first)};
+  return {clients(whole.substr(0, first)), first == sql.npos ? "" : clients(whole.substr(first))};
 }
 
 }  // namespace

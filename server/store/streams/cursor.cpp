@@ -10,6 +10,7 @@
 #include "base/protocol/row_transfer.h"
 #include "base/system/wide_string.h"
 #include "own/database/columns.h"
+#include "own/database/dialect.h"
 #include "own/layers/layer_index.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/row_id_column.h"
@@ -65,7 +66,8 @@ int32_t Cursor::prepare(Session& s, const std::string& sql) {
   return prepare_known(s, sql);
 }
 
-int32_t Cursor::prepare_own_sql(Session& s, const std::string& sql) {
+int32_t Cursor::prepare_own_sql(Session& s, const std::string& given) {
+  const std::string sql = kBeginsClients + given;
   meant_.is_own_sql = true;
   s.database.notice_changed_tables();
   s.database.doubt(sql);

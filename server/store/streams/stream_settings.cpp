@@ -148,8 +148,9 @@ struct UuidSearch {
 // The column may also be one of UUIDs, for which SQL has no letters: so they are changed here.
 int32_t ask_for_each(Session& s, const UuidSearch& search, const std::string& key,
                      const std::string& rows, std::vector<int64_t>* ids) {
-  Statement row = s.database.prepare("SELECT min(" + key + ") FROM " + rows + " WHERE " +
-                                     quoted(search.column) + " IN (?1, ?2, ?3)");
+  const std::string is = quoted(search.column) + " = ";
+  Statement row = s.database.prepare("SELECT min(" + key + ") FROM " + rows + " WHERE " + is +
+                                     "?1 OR " + is + "?2 OR " + is + "?3");
   for (const std::u16string_view uuid : search.uuids) {
     if (uuid.empty()) {
       ids->push_back(0);

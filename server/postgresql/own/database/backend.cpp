@@ -11,6 +11,7 @@
 
 #include "base/system/waited_time.h"
 #include "client/connection/login_environment.h"
+#include "own/database/full_names.h"
 #include "own/database/servers.h"
 #include "server/store/database/texts.h"
 
@@ -460,7 +461,7 @@ void Backend::tell_who_locks() {
   const PGTransactionStatusType status = PQtransactionStatus(connection_);
   if (status != PQTRANS_IDLE && status != PQTRANS_INTRANS) return;
   if (!holder_.empty()) return void(failure_.message += from_utf8(holder_));
-  const Answer answer(PQexec(connection_, kWhoLocks));
+  const Answer answer(PQexec(connection_, with_full_names(kWhoLocks).c_str()));
   for (int i = 0; PQntuples(answer.get()) == 1 && i < PQnfields(answer.get()); ++i)
     failure_.message += from_utf8(value_in(answer.get(), i));
 }
@@ -527,7 +528,8 @@ bool Backend::run(const std::string& sql, Act act) {
   if (act != Act::kWork && may_begin(act, false) && can_wait(sql)) return true;
   if (!begin_trip(act)) return false;
   is_mark_new_ = false;
-  PQsendQueryParams(connection_, sql.c_str(), 0, nullptr, nullptr, nullptr, nullptr, 0);
+  PQsendQueryParams(connection_, with_full_names(sql).c_str(), 0, nullptr, nullptr, nullptr,
+                    nullptr, 0);
   send_end();
   if (!take_ahead()) return end_trip(), false;
   next();
@@ -545,7 +547,7 @@ bool Backend::send_behind_mark(const std::string& sql) {
   has_mark_ = is_inside_;
   is_mark_new_ = false;
   if (acts_for_other()) mark += role_ + "; ";
-  PQsendQuery(connection_, (mark + sql).c_str());
+  PQsendQuery(connection_, (mark + with_full_names(sql)).c_str());
   return true;
 }
 
@@ -581,7 +583,7 @@ bool Backend::run_together(const std::string& sql, std::vector<Answer>* answers)
 Answer Backend::prepare(const std::string& name, const std::string& sql,
                         const std::vector<Oid>& types) {
   if (!begin_trip(Act::kWork, true)) return nullptr;
-  num_ahead_ += PQsendPrepare(connection_, name.c_str(), sql.c_str(),
+  num_ahead_ += PQsendPrepare(connection_, name.c_str(), with_full_names(sql).c_str(),
                               static_cast<int>(types.size()), types.data());
   PQsendDescribePrepared(connection_, name.c_str());
   send_end();

@@ -87,7 +87,7 @@ class Database {
   // What others run that the server has written: functions of the store, and clients.
   OwnSql own_sql(std::string_view text) const { return as_own_sql(text, around_.shapes.schema); }
   std::string told_sql(std::string_view text) const {
-    return with_postgis(text, around_.shapes.schema);
+    return told_to_others(text, around_.shapes.schema);
   }
   // A question that a session asks once: a trip, where a statement takes two, and something to
   // forget. Its rows come in texts. Null when it fails, which is noted. `settings` stand in front,

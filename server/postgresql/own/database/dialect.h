@@ -24,6 +24,10 @@ inline std::string stored_table(std::u16string_view name) {
 // set.
 inline constexpr char kEscapes[] = "E";
 
+// Around what a client has written, where it stands in the server's own SQL. His functions and
+// operators are those that he finds (full_names.h).
+inline constexpr char kBeginsClients[] = "/*client<*/", kEndsClients[] = "/*>client*/";
+
 // What a statement calls the rows that stand for a table in it.
 inline std::string name_of_expression(std::u16string_view table) {
   return quoted(path_of(table).table);

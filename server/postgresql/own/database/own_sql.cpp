@@ -4,7 +4,7 @@
 #include <charconv>
 #include <utility>
 
-#include "base/system/config_lines.h"
+#include "own/database/dialect.h"
 #include "own/database/exact_types.h"
 #include "own/database/table_path.h"
 #include "server/store/database/sql_tokens.h"
@@ -68,76 +68,6 @@ constexpr std::string_view kOwnNames[] = {
 
 static_assert(std::ranges::is_sorted(kOwnNames));
 
-// Functions of PostgreSQL's own that the server asks about its catalogue. Where others may create
-// functions there may be one that fits better, such as quote_ident(name), and would run instead.
-// For the same reason patterns are told to be texts, else an operator for two names would fit
-// better.
-constexpr std::string_view kAskingFunctions[] = {
-    "aclexplode",
-    "age",
-    "array_agg",
-    "array_position",
-    "array_to_string",
-    "bool_and",
-    "bool_or",
-    "cardinality",
-    "concat",
-    "concat_ws",
-    "count",
-    "current_database",
-    "current_schema",
-    "current_schemas",
-    "current_setting",
-    "currval",
-    "format",
-    "format_type",
-    "generate_series",
-    "has_column_privilege",
-    "has_schema_privilege",
-    "has_table_privilege",
-    "left",
-    "lower",
-    "max",
-    "md5",
-    "min",
-    "nextval",
-    "obj_description",
-    "pg_current_xact_id_if_assigned",
-    "pg_get_expr",
-    "pg_get_indexdef",
-    "pg_get_serial_sequence",
-    "pg_get_userbyid",
-    "pg_get_viewdef",
-    "pg_has_role",
-    "pg_is_in_recovery",
-    "pg_table_is_visible",
-    "quote_ident",
-    "regexp_match",
-    "regexp_matches",
-    "regexp_replace",
-    "repeat",
-    "replace",
-    "right",
-    "row_number",
-    "row_security_active",
-    "rtrim",
-    "set_config",
-    "setval",
-    "split_part",
-    "starts_with",
-    "string_agg",
-    "substr",
-    "sum",
-    "to_regclass",
-    "to_regproc",
-    "to_regprocedure",
-    "to_regrole",
-    "to_regtype",
-    "unnest",
-    "upper",
-};
-static_assert(std::ranges::is_sorted(kAskingFunctions));
-
 // Those of which nothing is remembered (Database::moment): who edits at a state calls functions,
 // and makes one state after the other.
 constexpr std::string_view kNotRemembered[] = {
@@ -159,11 +89,6 @@ bool is_any(const Tokens& token, std::initializer_list<std::string_view> words) 
 // Those that name something in the catalogue: no client's text has them for anything else.
 bool is_asking_function(std::string_view word) {
   return word.starts_with("to_reg") || word.starts_with("has_") || word.starts_with("pg_");
-}
-
-std::string in_small_letters(std::string word) {
-  for (char& c : word) c = to_lower(c);
-  return word;
 }
 
 // What the whole text does, by its words.
@@ -303,10 +228,6 @@ class Translation {
       take_own_name(word, begin);
     else if (is_postgis(word, text_.substr(end)))
       replace(begin, end, postgis_);
-    else if (words_.asks_catalogue && is_asking_call(word))
-      replace(begin, begin, "pg_catalog.");
-    else if (words_.asks_catalogue && is_pattern_ && word[0] == '\'')
-      replace(end, end, "::text");
     else if (word == "COLLATE" && makes_own_table_ && text_.find(" TEMP ") != text_.npos)
       drop_collation(begin);
     else if (word == "NOCASE")
@@ -314,7 +235,6 @@ class Translation {
     else if (word == "temp" && is_own_table_behind_dot())
       take_temporary_schema(begin, end);
     is_part_ = word == ".";
-    is_pattern_ = word == "~" || word == "LIKE";
   }
 
   // "?" with a number right behind it, or else the next one. "??" is the operator.
@@ -347,11 +267,6 @@ class Translation {
     has_own_tables |= !std::ranges::binary_search(kNotRemembered, name);
   }
 
-  bool is_asking_call(std::string_view word) const {
-    return !is_part_ && token_ && *token_ == "(" &&
-           std::ranges::binary_search(kAskingFunctions, in_small_letters(std::string(word)));
-  }
-
   // The schema with it may not be there yet when a temporary table is made.
   void drop_collation(size_t begin) {
     replace(begin, token_.end(), "");
@@ -373,12 +288,12 @@ class Translation {
   const bool makes_own_table_;
   size_t copied_ = 0;  // up to there
   int num_markers_ = 0;
-  bool is_part_ = false, is_pattern_ = false;  // what stands behind a dot, and behind LIKE
+  bool is_part_ = false;  // what stands behind a dot
 };
 
 }  // namespace
 
-std::string with_postgis(std::string_view text, std::string_view postgis) {
+std::string told_to_others(std::string_view text, std::string_view postgis) {
   std::string sql;
   size_t copied = 0;
   for (Tokens token(text); token; token.next()) {
@@ -386,13 +301,17 @@ std::string with_postgis(std::string_view text, std::string_view postgis) {
     sql.append(text.substr(copied, token.begin() - copied)).append(postgis);
     copied = token.end();
   }
-  return sql.append(text.substr(copied));
+  sql.append(text.substr(copied));
+  for (const std::string_view mark : {kBeginsClients, kEndsClients})
+    for (size_t at = 0; (at = sql.find(mark, at)) != sql.npos;) sql.erase(at, mark.size());
+  return sql;
 }
 
 OwnSql as_own_sql(std::string_view given, std::string_view postgis) {
   const Words words(given);
-  const std::string exact = words.asks_catalogue ? with_exact_types(given) : "";
-  const std::string_view text = words.asks_catalogue ? exact : given;
+  const bool is_question = words.asks_catalogue && !given.starts_with(kBeginsClients);
+  const std::string exact = is_question ? with_exact_types(given) : "";
+  const std::string_view text = is_question ? exact : given;
   OwnSql own;
   if (!Tokens(text)) return own;
   Translation translation(text, postgis, words);

@@ -43,8 +43,9 @@ struct OwnSql {
 };
 // `postgis` is the schema of PostGIS (ShapeTypes).
 OwnSql as_own_sql(std::string_view text, std::string_view postgis = "pg_catalog");
-// SQL that the server gives to others, who know nothing of kob_gis. All else in it stays.
-std::string with_postgis(std::string_view text, std::string_view postgis);
+// SQL that the server gives to others, who know nothing of kob_gis and of marks. All else in it
+// stays.
+std::string told_to_others(std::string_view text, std::string_view postgis);
 
 }  // namespace kob::store
 

@@ -51,13 +51,15 @@ class Reader {
     } while (take(","));
     return true;
   }
-  // OPERATOR(gis.&&) gis.ST_MakeEnvelope($1::float8, $2::float8, $3::float8, $4::float8, 0)
+  // ::gis.geometry OPERATOR(gis.&&) gis.ST_MakeEnvelope($1::float8, $2::float8, $3::float8,
+  // $4::float8, 0)
   bool take_window() {
     const auto take_all = [this](std::initializer_list<std::string_view> words) {
       return std::ranges::all_of(words, [this](std::string_view word) { return take(word); });
     };
     std::vector<int> sides;
-    bool is_there = take_all({"OPERATOR", "(", postgis_, ".", "&", "&", ")"}) &&
+    bool is_there = take_all({":", ":", postgis_, ".", "geometry", "OPERATOR", "(", postgis_, ".",
+                              "&", "&", ")"}) &&
                     take_all({postgis_, ".", "ST_MakeEnvelope", "("});
     for (int i = 0; i < 4; ++i)
       is_there = is_there && take_marker(&sides) && take_all({":", ":", "float8", ","});

@@ -316,7 +316,7 @@ GX_ENVELOPE known_envelope(Session& s, const Layer& layer, const std::string& ta
   const bool is_sure = (all.minx < all.maxx || all.miny < all.maxy) && all.minx >= range.minx &&
                        all.miny >= range.miny && all.maxx <= range.maxx && all.maxy <= range.maxy;
   if (!is_sure) return counted_envelope(s, layer, table);
-  const std::string shape = sql_of_column(layer.info),
+  const std::string shape = sql_of_column(layer.info) + "::kob_gis.geometry",
                     from = " FROM " + table + " WHERE " + shape + " IS NOT NULL AND " +
                            of_its_system(s, layer) + " ORDER BY " + shape +
                            " OPERATOR(kob_gis.<#>) ";
@@ -388,13 +388,17 @@ bool may_lie_beyond_end(Session& s, const Layer& layer, const shape::Turn& turn)
 std::string plane_sql(const Layer& layer, const std::string& shape) {
   constexpr char kLongestEdge[] = "'50000'::float8";  // metres
   return layer.info.eflags & layer_flag::kGeography
-             ? "kob_gis.ST_Segmentize(" + shape + ", " + kLongestEdge + ")::kob_gis.geometry"
+             ? "kob_gis.ST_Segmentize(" + shape + "::kob_gis.geography, " + kLongestEdge +
+                   ")::kob_gis.geometry"
              : shape;
 }
 
-// The index of a `geography` is one of the globe, which a window of the plane does not fit.
+// The index of a `geography` is one of the globe, which a window of the plane does not fit. The
+// type of the column may be a domain, for which others may have an operator that fits better.
 std::string meets_window(const Layer& layer, const std::string& shape, const SidesSql& sides) {
-  return plane_sql(layer, shape) + " OPERATOR(kob_gis.&&) " + box_sql(sides);
+  const bool is_geography = layer.info.eflags & layer_flag::kGeography;
+  return (is_geography ? plane_sql(layer, shape) : shape + "::kob_gis.geometry") +
+         " OPERATOR(kob_gis.&&) " + box_sql(sides);
 }
 
 std::string rows_in_windows(Session&, const Layer& layer, const std::string& table, size_t count) {

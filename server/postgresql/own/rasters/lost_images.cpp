@@ -64,34 +64,6 @@ END $$;
 CREATE TRIGGER kob_column_gone AFTER DELETE ON kob_store.kob_raster_columns
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_lose_images();
 
--- Has any column the number of one of these images? NULL when none is found, and not all tables can be asked: those
--- of others may have functions that would run.
-CREATE FUNCTION kob_store.kob_are_named(images bigint[]) RETURNS boolean LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-DECLARE
-  users regclass;
-  question text;
-  answer bigint[];
-  are_named boolean := false;
-BEGIN
-  FOR users, question IN
-    -- The question is a form itself, in which a name may have signs of its own.
-    SELECT c.oid, format('SELECT ARRAY[1] FROM ONLY %%1$s WHERE %s LIMIT 1',
-        string_agg(replace(quote_ident(attname), '%', '%%') || '::bigint = ANY (%2$s)', ' OR '))
-      FROM pg_class c JOIN pg_attribute ON attrelid = c.oid JOIN pg_type t ON t.oid = atttypid
-      WHERE relkind = 'r' AND relpersistence <> 't' AND attnum > 0 AND NOT attisdropped
-        AND coalesce(nullif(typbasetype, 0), t.oid) IN (20, 21, 23)
-        AND relnamespace NOT IN (SELECT oid FROM pg_namespace
-          WHERE nspname IN ('pg_catalog', 'information_schema', 'kob_store'))
-      GROUP BY c.oid
-  LOOP
-    answer := kob_store.kob_ask_table(users, question, images);
-    IF answer <> '{}' THEN RETURN true; END IF;
-    IF answer IS NULL THEN are_named := NULL; END IF;
-  END LOOP;
-  RETURN are_named;
-END $$;
-
 -- Rows may move from one table to another while somebody looks. So he looks several times before images go.
 CREATE FUNCTION kob_store.kob_clear_images() RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
@@ -118,6 +90,38 @@ BEGIN
         WHERE column_id = lost.id;
     END IF;
   END LOOP;
+END $$;
+)";
+}
+
+std::string named_images_sql() {
+  return R"(
+-- Has any column the number of one of these images? NULL when none is found, and not all tables can be asked: those
+-- of others may have functions that would run. A domain gives its values as the type does on which it stands in the end.
+CREATE OR REPLACE FUNCTION kob_store.kob_are_named(images bigint[]) RETURNS boolean LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  users regclass;
+  question text;
+  answer bigint[];
+  are_named boolean := false;
+BEGIN
+  FOR users, question IN
+    -- The question is a form itself, in which a name may have signs of its own.
+    SELECT c.oid, format('SELECT ARRAY[1] FROM ONLY %%1$s WHERE %s LIMIT 1',
+        string_agg(replace(quote_ident(attname), '%', '%%') || '::bigint = ANY (%2$s)', ' OR '))
+      FROM pg_class c JOIN pg_attribute ON attrelid = c.oid JOIN pg_type t ON t.oid = atttypid
+      WHERE relkind = 'r' AND relpersistence <> 't' AND attnum > 0 AND NOT attisdropped
+        AND typoutput IN ('int2out'::regproc, 'int4out'::regproc, 'int8out'::regproc)
+        AND relnamespace NOT IN (SELECT oid FROM pg_namespace
+          WHERE nspname IN ('pg_catalog', 'information_schema', 'kob_store'))
+      GROUP BY c.oid
+  LOOP
+    answer := kob_store.kob_ask_table(users, question, images);
+    IF answer <> '{}' THEN RETURN true; END IF;
+    IF answer IS NULL THEN are_named := NULL; END IF;
+  END LOOP;
+  RETURN are_named;
 END $$;
 )";
 }

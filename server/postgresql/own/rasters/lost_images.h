@@ -13,6 +13,7 @@
 namespace kob::store {
 
 std::string lost_images_sql();
+std::string named_images_sql();  // the function that looks whether a column has their numbers
 
 // For the owner of the store: those that nobody needs go.
 int32_t clear_lost_images(Session& s);

@@ -51,6 +51,8 @@ bool Presence::enter(Database& database, const std::string& store, std::u16strin
   };
   *user = from_utf8(PQgetvalue(answers.back().get(), 0, 2));
   user_ = describe(number(0), *user, number(1));
+  const PGconn* const server = database.backend().get();
+  seen_ = {PQhost(server), PQhostaddr(server), PQport(server)};
   constexpr int kBefore = 4;
   for (int i = kBefore; i < PQnfields(answers.back().get()); ++i)
     seen_.push_back(value_in(answers.back().get(), i));

@@ -286,10 +286,11 @@ std::string second_format_sql() {
 
 // A dump with indexes of documents can be restored (fulltext.cpp). Tables that were made anew by
 // SQL are told from others. Who posts a branch waits for no owner who has changed columns. Functions
-// for shapes that lie at the ends of the earth, or nowhere on it, have changed.
+// for shapes that lie at the ends of the earth, or nowhere on it, have changed. Images stay while a
+// column of any domain has their numbers.
 std::string third_format_sql() {
   return fulltext_functions_sql() + replaced_tables_sql() + concerned_tables_sql() +
-         followed_columns_sql() + turn_functions_sql();
+         followed_columns_sql() + turn_functions_sql() + named_images_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some

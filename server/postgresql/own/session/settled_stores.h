@@ -13,10 +13,11 @@
 
 namespace kob::store {
 
-// The server since its start, the transactions that are committed there, the database, and the
-// user. Empty where that is no longer known.
+// The address of the server, since another one can say the same of itself; its start, the
+// transactions that are committed there, the database, and the user. Empty where that is no longer
+// known.
 using SeenAtLogin = std::vector<std::string>;
-// Its columns of a query. A snapshot is another one whenever somebody has committed a change.
+// What it says, as columns of a query. A snapshot is another one whenever somebody has committed a change.
 inline constexpr char kSeenSql[] =
     "pg_catalog.pg_postmaster_start_time(), pg_catalog.txid_current_snapshot(), "
     "pg_catalog.current_database(), current_user";

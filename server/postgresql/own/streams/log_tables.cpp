@@ -16,17 +16,17 @@ ListedValue listed_value(Session& s, const LogFile& log) {
   if (column.empty()) return {};
   Statement type = s.database.prepare(
       "SELECT base.oid IN ('int2'::regtype, 'int4'::regtype, 'int8'::regtype), base.oid = "
-      "'uuid'::regtype, format_type(base.oid, NULL), EXISTS (SELECT 1 FROM pg_catalog.pg_roles o "
-      "WHERE o.oid = base.typowner AND (rolsuper OR rolname = current_user)) FROM "
-      "pg_catalog.pg_attribute JOIN "
+      "'uuid'::regtype, format_type(base.oid, NULL), base.typnamespace = "
+      "'pg_catalog'::regnamespace FROM pg_catalog.pg_attribute JOIN "
       "pg_catalog.pg_type own ON own.oid = atttypid JOIN pg_catalog.pg_type base ON base.oid = "
       "coalesce(nullif(own.typbasetype, 0), own.oid) WHERE attrelid = to_regclass(?) AND attname = "
       "?::text");
   type.bind(1, quoted_table(log.table)).bind(2, column);
   if (!type.step() || type.number(0)) return {};
   const bool is_uuid = type.number(1) != 0, may_cast = type.number(3) != 0;
-  // Casts of the type, and what compares its values, may be functions of whoever has made it. They
-  // would run for all who read, and a text needs none.
+  // Casts of other types, and what compares their values, may be functions of whoever has made
+  // these, or comes before them in the path. They would run for all who read, and a text needs
+  // none.
   if (!may_cast)
     return {"CAST(NULL AS bigint), \"pg_catalog\".concat(kob_logged)", "text",
             "\"pg_catalog\".concat"};

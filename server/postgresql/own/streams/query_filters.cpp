@@ -138,7 +138,9 @@ std::string may_meet_window(Session& s, const Layer& layer, const std::string& s
     return "greatest($" + std::to_string(number + side) + "::float8, least($" +
            std::to_string(number + side + 2) + "::float8, " + place + "))";
   };
-  return shape + " OPERATOR(kob_gis.&&) (SELECT kob_gis.ST_Collect(kob_gis.ST_MakePoint(" +
+  return shape +
+         "::kob_gis.geography OPERATOR(kob_gis.&&) (SELECT "
+         "kob_gis.ST_Collect(kob_gis.ST_MakePoint(" +
          within("x", 0) + ", " + within("y", 1) +
          "))::kob_gis.geography FROM (VALUES (-180::float8), (-90), (0), (90), (180)) meridians "
          "(x), (VALUES (-90::float8), (0), (90)) parallels (y))";

@@ -97,6 +97,9 @@ inline constexpr char kGivesIds[] = "INTEGER PRIMARY KEY AUTOINCREMENT";
 // Behind a pattern that is compared with names.
 inline constexpr char kByLetters[] = "";
 
+// Around what a client has written: functions are the same for all.
+inline constexpr char kBeginsClients[] = "", kEndsClients[] = "";
+
 // Functions for a sample.
 inline constexpr char kVariance[] = "kob_variance", kDeviation[] = "kob_deviation";
 
