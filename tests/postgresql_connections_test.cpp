@@ -340,7 +340,7 @@ TEST_F(PostgresqlConnections, KeepInThePoolWhatIsPrepared) {
     EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
     prepared = number(
         "SELECT max(substr(name, 5)::bigint) FROM pg_prepared_statements WHERE statement LIKE "
-        "'%(id = 1))'");
+        "'%(/*%id = 1/*%*/))'");
     return std::string(name);
   };
   for (int i = 0; i < 2; ++i) EXPECT_EQ(read_name({}), "one");  // at the login names may change

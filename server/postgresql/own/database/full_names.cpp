@@ -142,8 +142,8 @@ class FullNames {
   static bool is_arithmetic(std::string_view sign) {
     return sign.size() == 1 && std::string_view("+-*/%^").find(sign[0]) != sign.npos;
   }
-  static bool compares(std::string_view sign) {
-    return sign.find_first_not_of("<>=!") == sign.npos;
+  static bool compares(std::string_view sign) {  // and doesn't shift bits
+    return sign.find_first_not_of("<>=!") == sign.npos && sign != "<<" && sign != ">>";
   }
   void name_operator(size_t i) {
     const std::string_view sign = whole_operator(i);
