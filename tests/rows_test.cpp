@@ -858,6 +858,24 @@ TEST_F(Rows, ThatHaveToWaitGoIntoNoOtherTable) {
   GX_connection_free(other);
 }
 
+// Or the application would send them again.
+TEST_F(Rows, ThatAreStoredAreNotRefusedByTheClose) {
+  const char* columns[] = {"n"};
+  GX_CONNECTION* const other = new_connection();
+  ASSERT_EQ(run("CREATE TABLE u (n integer)"), 0);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), 0);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+  const int32_t n = 77;
+  GX_stream_set_integer(stream_, 1, &n);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_flush_buffered_writes(stream_), 0);
+  ASSERT_EQ(GX_table_rename(other, "t", "x"), 0);
+  ASSERT_EQ(GX_table_rename(other, "u", "t"), 0);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM x WHERE n = 77"), 1);
+  GX_connection_free(other);
+}
+
 // Behind BEGIN nobody has read anything yet: so who has to wait for others goes on then.
 TEST_F(Rows, AreDeletedBehindBeginWhateverOthersMake) {
   KOB_ONLY_SQLITE("in PostgreSQL nobody waits for who makes a table");
