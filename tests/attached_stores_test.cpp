@@ -443,7 +443,11 @@ TEST_F(WholeStores, LoseViewsThatKeepThemFromBeingAttached) {
   ASSERT_EQ(sqlite3_open(land_.c_str(), &database), SQLITE_OK);
   ASSERT_EQ(sqlite3_exec(database,
                          "PRAGMA writable_schema = ON; UPDATE sqlite_schema SET sql = replace(sql, "
-                         "' FROM \"areas\"', ' FROM main.\"areas\"') WHERE name = 'areas_now'",
+                         "' FROM \"areas\"', ' FROM main.\"areas\"') WHERE name = 'areas_now'; "
+                         // Somebody has made a view of his own of that text.
+                         "INSERT INTO sqlite_schema SELECT type, 'first_now', 'first_now', 0, "
+                         "replace(sql, 'areas_now', 'first_now') || ' LIMIT 1' FROM sqlite_schema "
+                         "WHERE name = 'areas_now'",
                          nullptr, nullptr, nullptr),
             SQLITE_OK);
   sqlite3_close(database);
@@ -458,6 +462,7 @@ TEST_F(WholeStores, LoseViewsThatKeepThemFromBeingAttached) {
   within(land_, [&] { EXPECT_EQ(count("areas_now"), 3); });
   EXPECT_EQ(run(attach.c_str()), GXE_SUCCESS);
   EXPECT_EQ(count("land.areas_now"), 3);
+  EXPECT_EQ(count("land.first_now"), 1);
 }
 
 }  // namespace

@@ -49,6 +49,8 @@ TEST_F(Branches, EachShowsTheDefaultBranchWithItsOwnEdits) {
   // SQL that knows nothing of branches must not change the default one.
   EXPECT_EQ(run("DELETE FROM parcels"), GXE_NOT_ALLOWED);
   EXPECT_EQ(read_default().size(), 2u);
+  ASSERT_EQ(GX_table_create_mv_view(handle_, "parcels", "parcels_now"), 0);
+  EXPECT_EQ(number("SELECT sum(n) FROM parcels_now"), 6 + 5);
 }
 
 // Also when a definition from before the session would do.

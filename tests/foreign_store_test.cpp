@@ -258,6 +258,22 @@ TEST_F(ForeignStore, HasNothingThatRunsByItselfInTheServersTables) {
   ASSERT_NO_FATAL_FAILURE(Store::SetUp());
 }
 
+// Nor does SQL that runs through this library make anything there that would lock everybody out.
+TEST_F(ForeignStore, IsOpenedAgainWhateverSqlHasMadeThere) {
+  ASSERT_EQ(run("CREATE TABLE large (a integer CHECK (a > 9))"), GXE_SUCCESS);
+  for (const char* sql : {"CREATE TABLE KOB_orders (a integer CHECK (a > 0))",
+                          "CREATE VIEW kob_view AS SELECT * FROM kob_layers",
+                          "CREATE INDEX i ON kob_layers (lower(table_name))",
+                          "CREATE TRIGGER log AFTER INSERT ON kob_layers BEGIN DELETE FROM large; "
+                          "END",
+                          "ALTER TABLE large RENAME TO kob_large"})
+    EXPECT_EQ(run(sql), GXE_DBMS_ERROR) << sql;
+  EXPECT_EQ(run("CREATE TABLE kob_plain (a integer)"), GXE_SUCCESS);
+  EXPECT_EQ(run("CREATE VIEW plain AS SELECT * FROM kob_layers"), GXE_SUCCESS);
+  Store::TearDown();
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+}
+
 namespace {
 
 // A file of which the engine has made nothing.

@@ -858,6 +858,44 @@ TEST_F(Rows, ThatHaveToWaitGoIntoNoOtherTable) {
   GX_connection_free(other);
 }
 
+// Or the application would send them again.
+TEST_F(Rows, ThatAreStoredAreNotRefusedByTheClose) {
+  const char* columns[] = {"n"};
+  GX_CONNECTION* const other = new_connection();
+  ASSERT_EQ(run("CREATE TABLE u (n integer)"), 0);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), 0);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+  const int32_t n = 77;
+  GX_stream_set_integer(stream_, 1, &n);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_flush_buffered_writes(stream_), 0);
+  ASSERT_EQ(GX_table_rename(other, "t", "x"), 0);
+  ASSERT_EQ(GX_table_rename(other, "u", "t"), 0);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM x WHERE n = 77"), 1);
+  GX_connection_free(other);
+}
+
+// Behind BEGIN nobody has read anything yet: so who has to wait for others goes on then.
+TEST_F(Rows, AreDeletedBehindBeginWhateverOthersMake) {
+  KOB_ONLY_SQLITE("in PostgreSQL nobody waits for who makes a table");
+  GX_CONNECTION* const other = new_connection();
+  ASSERT_EQ(run("BEGIN"), 0);
+  ASSERT_EQ(run(other, "CREATE TABLE early (a integer)"), 0);
+  ASSERT_EQ(GX_stream_delete_table(stream_, "t", "id = 1"), 0);
+  ASSERT_EQ(GX_connection_start_transaction(other), 0);
+  ASSERT_EQ(run(other, "CREATE TABLE late (a integer)"), 0);
+  std::future<int32_t> deleted =
+      std::async(std::launch::async, [&] { return GX_stream_execute(stream_); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  ASSERT_EQ(GX_connection_commit_transaction(other), 0);
+  EXPECT_EQ(deleted.get(), 0);
+  GX_stream_close(stream_, 1);
+  EXPECT_EQ(run("COMMIT"), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM t WHERE id = 1"), 0);
+  GX_connection_free(other);
+}
+
 TEST_F(Rows, WaitOnWhenAFetchIsRefused) {
   ASSERT_EQ(run("CREATE TABLE counts (n integer)"), GXE_SUCCESS);
   const char* names[] = {"n"};

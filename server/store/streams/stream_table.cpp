@@ -139,9 +139,12 @@ std::string rows_on_line(const VersionedTable& table, ToldLine line) {
 }
 
 std::string rows_of_default(const VersionedTable& table) {
+  const std::string columns = columns_sql(table, "p", Of::kTable).substr(2);
+  // The default branch is the table itself.
+  if (table.has_branches) return "SELECT " + columns + " FROM " + quoted_table(table.name) + " p";
   return RowsByChanges{.table = table,
                        .columns_of_changes = columns_sql(table, "v", Of::kChanges).substr(2),
-                       .columns = columns_sql(table, "p", Of::kTable).substr(2),
+                       .columns = columns,
                        .sees = VersionedTable::default_sees,
                        .stored = quoted_table(table.name)}  // of whichever file the view lies in
       .sql();

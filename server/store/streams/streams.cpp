@@ -327,7 +327,8 @@ void run_query(Session& s) {
   if (!status && cursor.settings.log) status = log_result(s, cursor);
   if (!status && cursor.settings.log && cursor.settings.only_logs) return s.answer(GXE_SUCCESS);
   const InsertedRow inserted(s, cursor.statement);
-  if (!status) status = run_statement(s, cursor);
+  const char* sql = cursor.statement.sql();
+  if (!status) status = run_soundly(s, sql, [&] { return run_statement(s, cursor); });
   if (!status) inserted.keep();
   if (!status) tidy_after(s, cursor.statement.sql());  // it may have been prepared anew
   s.answer(status);

@@ -37,6 +37,10 @@ inline void tell_types(Session&, Statement& statement, const MarkerTypes& types)
 // Does a query call functions that may write, itself where it is the client's own SQL, or in a
 // view? Then it runs to its end, however few of its rows are wanted.
 void look_for_writers(Session& s, Statement& statement, bool is_own_sql);
+template <class Run>
+int32_t run_soundly(Session&, const char* /* sql */, Run&& run) {
+  return run();
+}
 inline void tidy_after(Session&, const char* /* sql */) {}
 // Nobody has to wait for others before he writes.
 inline bool others_write(Session&) {

@@ -19,6 +19,7 @@
 #include <fstream>
 #include <iterator>
 #include <memory>
+#include <mutex>
 #include <new>
 #include <string>
 #include <string_view>
@@ -79,13 +80,16 @@ void put_in_its_place(int file, int own) {
   close(own);
 }
 
-// Those of the application are looked for when this library first opens a store.
+// Those of the application are looked for when this library first opens a store. Others wait for
+// that: an index that one of them has just opened has no lock yet, either.
 std::atomic<bool> must_look = false;
+std::mutex looking;
 
 // A child has the descriptors, too: the locks would live as long as it, also when its parent was
 // killed in a transaction. Connections of the application that were open may still use them or
 // close them there, so others take their places.
 void leave_to_parent() {
+  new (&looking) std::mutex;  // who had it is not here
   must_look = true;
   for (int i = 0; i < kMostFiles / kBits; ++i) {
     for (uint64_t files = lasting[i].exchange(0); files; files &= files - 1) {
@@ -247,8 +251,11 @@ void prepare_lasting_locks(sqlite3_vfs* files) {
 }
 
 int open_store(sqlite3_vfs* files, const char* name, sqlite3_file* file, int flags, int* opened) {
-  if (must_look) look_for_inherited();
-  must_look = false;
+  if (must_look) {
+    const std::lock_guard only_one(looking);
+    if (must_look) look_for_inherited();
+    must_look = false;
+  }
   const GivesLastingLocks here(true);
   return files->xOpen(files, name, file, flags, opened);
 }

@@ -134,7 +134,8 @@ void Result::run(bool has_words, int turn) {
   } else {
     has_row = statement_.step();
   }
-  if (!needs_other_words_) statement_.results().note_run(statement_.prepared());
+  const bool has_run = !needs_other_words_ && statement_.code() != SQLITE_SCHEMA;
+  if (has_run) statement_.results().note_run(statement_.prepared());
   is_of_other_tables_ =
       !has_words && sqlite3_stmt_status(statement_.get(), SQLITE_STMTSTATUS_REPREPARE, 1) > 0;
   if (is_of_other_tables_) ++statement_.results().schema;

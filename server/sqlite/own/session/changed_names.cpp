@@ -70,7 +70,7 @@ class Schema {
         tables_.insert(std::move(name));
       else if (type == "view")
         views_.insert(std::move(name));
-      if (type == "view") names_main_ |= is_former_view(row.bytes(3));
+      if (type == "view" && is_former_view(row.bytes(3))) former_views_.push_back(row.text(1));
     }
     is_complete_ = row.code() == SQLITE_DONE;
   }
@@ -86,12 +86,13 @@ class Schema {
   bool has(std::u16string_view name) const {
     return has_table(name) || views_.contains(to_utf8(name));
   }
-  bool has_former_view() const { return names_main_; }
+  const std::vector<std::u16string>& former_views() const { return former_views_; }
 
  private:
   std::unordered_map<std::string, Mark> marks_;
   std::set<std::string, LessIgnoringCase> tables_, views_;
-  bool is_complete_ = false, names_main_ = false;
+  std::vector<std::u16string> former_views_;
+  bool is_complete_ = false;
 };
 
 // --- Comparing ----------------------------------------------------------------------------------
@@ -320,7 +321,7 @@ bool find_changes(Session& s, Changes* changes) {
   compare_archives(s, schema, changes);
   compare_texts(s, schema, changes);
   find_gone(s, schema, changes);
-  changes->have_former_views = schema.has_former_view() && !s.database.is_read_only();
+  if (!s.database.is_read_only()) changes->former_views = schema.former_views();
   return true;
 }
 

@@ -31,12 +31,12 @@ struct Changes {
   bool have_other_columns = false;   // those of states and histories
   // Views of DEFAULT that earlier releases have made: they name their store "main", and no program
   // can attach a file with such a view.
-  bool have_former_views = false;
+  std::vector<std::u16string> former_views;
 
   bool empty() const {
     return tables.empty() && columns.empty() && layers.empty() && registrations.empty() &&
            rasters.empty() && archives.empty() && texts.empty() && gone.empty() &&
-           !have_other_columns && !have_former_views;
+           !have_other_columns && former_views.empty();
   }
 };
 

@@ -177,9 +177,19 @@ int32_t rename_columns(Session& s, const Changes& changes) {
   return GXE_SUCCESS;
 }
 
-int32_t renew_views(Session& s) {
-  for (const VersionedPtr& table : versioned_tables(s)) add_to_multiversion_view(s, table->name);
-  return GXE_SUCCESS;
+// Each keeps the rest of its text, and its triggers: people make views of their own of that text.
+int32_t renew_view(Session& s, const std::u16string& view) {
+  constexpr std::string_view kFormer = " FROM main.\"", kPresent = " FROM \"";
+  std::vector<std::string> parts;
+  Statement row = s.database.prepare(
+      "SELECT sql FROM main.sqlite_schema WHERE tbl_name = ? COLLATE NOCASE ORDER BY type <> "
+      "'view'");
+  for (row.bind(1, view); row.step();) parts.emplace_back(row.bytes(0));
+  row.reset();
+  for (size_t at = 0; !parts.empty() && (at = parts[0].find(kFormer, at)) != std::string::npos;)
+    parts[0].replace(at, kFormer.size(), kPresent);
+  const int32_t status = s.run(("DROP VIEW main." + quoted(view)).c_str());
+  return status ? status : run_stored(s, parts);
 }
 
 int32_t follow(Session& s) {
@@ -199,7 +209,8 @@ int32_t follow(Session& s) {
       return failed ? failed : follow_versioned_tables(s);
     });
   if (!status) status = attempt(s, [&] { return follow_histories(s); });
-  if (!status && changes.have_former_views) status = attempt(s, [&] { return renew_views(s); });
+  for (const std::u16string& view : changes.former_views)
+    if (!status) status = attempt(s, [&] { return renew_view(s, view); });
   return status ? status : attempt(s, [&] { return renew_fulltext(s); });
 }
 

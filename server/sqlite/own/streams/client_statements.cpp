@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "own/session/strange_parts.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/streams/cursor.h"
 
@@ -14,6 +15,18 @@ int32_t check_only_statement(Session& s, const std::string& sql, const Statement
   const Statement next = s.database.prepare(sql.substr(length));
   if (next.says_nothing()) return GXE_SUCCESS;  // blanks and comments
   return s.error(GXE_DBMS_ERROR, kMisuse, u"there is more than one statement");
+}
+
+int32_t run_soundly(Session& s, const char* sql, const std::function<int32_t()>& run) {
+  Tokens first(sql ? sql : "");
+  while (*first == ";") first.next();
+  const bool names_own_parts =
+      (first.is("CREATE") || first.is("ALTER")) && has_letters_of(sql, "kob_");
+  if (!names_own_parts || s.database.is_read_only()) return run();
+  return s.whole([&] {
+    const int32_t status = run();
+    return status ? status : refuse_strange_parts(s);
+  });
 }
 
 // What VACUUM frees lies in the write-ahead log until then, and the file stays as long as it was.

@@ -2,6 +2,7 @@
 #ifndef KOB_SERVER_SQLITE_OWN_STREAMS_CLIENT_STATEMENTS_H_
 #define KOB_SERVER_SQLITE_OWN_STREAMS_CLIENT_STATEMENTS_H_
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -28,6 +29,9 @@ Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes&);
 void tell_types(Session& s, Statement& statement, const MarkerTypes& types);
 // No function of SQL writes.
 inline void look_for_writers(Session&, const Statement&, bool /* is_own_sql */) {}
+// Runs a statement, unless nobody could open the store any more with what it makes
+// (strange_parts.h).
+int32_t run_soundly(Session& s, const char* sql, const std::function<int32_t()>& run);
 // What a statement leaves to be done when it has run.
 void tidy_after(Session& s, const char* sql);
 // Must whoever wants to write wait for others?
