@@ -937,6 +937,19 @@ TEST_F(PostgresqlVersions, AreChosenForAView) {
   EXPECT_EQ(run("SELECT 1 FROM parcels_now"), GXE_TABLE_NOT_FOUND);
 }
 
+// It isn't what others look for, who have heard of the new name.
+TEST_F(PostgresqlVersions, AreNotMissedInANewTableWhereAClientHasRenamedTheirs) {
+  ASSERT_GT(insert(0, {1, 10}), 0);
+  give_versions();
+  const int64_t state = edit(0);
+  ASSERT_EQ(GX_table_rename(handle_, "parcels", "former"), 0);
+  store_.psql("CREATE TABLE parcels AS SELECT 7 AS id, 7 AS n, NULL::geometry AS place");
+  EXPECT_EQ(see(state), 0);
+  const char *columns[] = {"n"}, *tables[] = {"parcels"};
+  const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+  EXPECT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0) << last_error();
+}
+
 // Whoever moves DEFAULT writes the histories of the tables that he may change. The others know of
 // it when somebody comes who may.
 TEST_F(PostgresqlVersions, HaveTheirPastWhoeverMovesDefault) {

@@ -15,7 +15,7 @@ std::string replaced_tables_sql() {
 CREATE TABLE kob_store.kob_replaced_tables (table_name text COLLATE "C", beside regclass, PRIMARY KEY (table_name, beside));
 
 -- Of these tables some have other names by now, or are gone. One that comes back to its former name leaves nothing
--- behind under the other.
+-- behind under the other. Where a client has renamed it, its entry says so already, and the former name is free.
 CREATE FUNCTION kob_store.kob_note_replaced(changed oid[]) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
@@ -23,7 +23,7 @@ BEGIN
     SELECT k.table_name AS former, kob_store.kob_name_of(table_id) AS present, beside
       FROM kob_store.kob_known_tables k JOIN kob_store.kob_registry r USING (table_id)
       LEFT JOIN kob_store.kob_archives USING (reg_id), unnest(ARRAY[changes_id, history_id]) beside
-      WHERE table_id = ANY (changed) AND beside IN (SELECT oid FROM pg_class)),
+      WHERE table_id = ANY (changed) AND r.table_name COLLATE "C" = k.table_name AND beside IN (SELECT oid FROM pg_class)),
   back AS (DELETE FROM kob_store.kob_replaced_tables r USING left_behind l
     WHERE r.beside = l.beside AND r.table_name = present RETURNING r.beside)
   INSERT INTO kob_store.kob_replaced_tables SELECT former, beside FROM left_behind
