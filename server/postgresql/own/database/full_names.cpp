@@ -234,7 +234,8 @@ class FullNames {
 }  // namespace
 
 std::string with_full_names(std::string_view sql) {
-  return FullNames(sql).sql();
+  const bool is_clients = sql.starts_with(kBeginsClients) && sql.find(kEndsClients) == sql.npos;
+  return is_clients ? std::string(sql) : FullNames(sql).sql();
 }
 
 }  // namespace kob::store

@@ -23,7 +23,8 @@ size_t length_of_word(std::string_view rest) {
 }
 // "$" behind one begins something else.
 size_t length_of_number(std::string_view rest) {
-  return std::min(length_of_word(rest), rest.find('$'));
+  const std::string_view word = rest.substr(0, length_of_word(rest));
+  return std::min(word.size(), word.find('$'));
 }
 
 // Comments stand in each other: "/* a /* b */ c */" is one.
