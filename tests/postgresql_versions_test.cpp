@@ -937,17 +937,25 @@ TEST_F(PostgresqlVersions, AreChosenForAView) {
   EXPECT_EQ(run("SELECT 1 FROM parcels_now"), GXE_TABLE_NOT_FOUND);
 }
 
-// It isn't what others look for, who have heard of the new name.
-TEST_F(PostgresqlVersions, AreNotMissedInANewTableWhereAClientHasRenamedTheirs) {
+// Others may look for them there only as long as they are somewhere, and nobody has told the new
+// name.
+TEST_F(PostgresqlVersions, AreNotMissedInANewTableForGood) {
   ASSERT_GT(insert(0, {1, 10}), 0);
   give_versions();
   const int64_t state = edit(0);
+  const auto read = [&](const char* table) {
+    EXPECT_EQ(see(state), 0);
+    const char* column = "n";
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(&table), nullptr};
+    return GX_stream_query(stream_, 1, &column, &construct);
+  };
   ASSERT_EQ(GX_table_rename(handle_, "parcels", "former"), 0);
-  store_.psql("CREATE TABLE parcels AS SELECT 7 AS id, 7 AS n, NULL::geometry AS place");
-  EXPECT_EQ(see(state), 0);
-  const char *columns[] = {"n"}, *tables[] = {"parcels"};
-  const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
-  EXPECT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0) << last_error();
+  store_.psql("CREATE TABLE parcels AS SELECT 7 AS id, 7 AS n");
+  EXPECT_EQ(read("parcels"), 0) << last_error();
+  store_.psql("DROP TABLE former; CREATE TABLE former AS TABLE parcels");
+  EXPECT_EQ(read("former"), GXE_TABLE_NOT_MULTIVERSION);
+  store_.psql("DROP TABLE kob_v1");
+  EXPECT_EQ(read("former"), 0) << last_error();
 }
 
 // At a state the server writes what a view asks into its own SQL.

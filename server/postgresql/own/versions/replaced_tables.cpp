@@ -82,22 +82,25 @@ bool misses(const Seen& seen, const LeftBehind& left) {
 void refuse_replaced(Session& s, const Seen& seen, std::u16string_view table) {
   const auto all = s.left_behind.get(
       s, u"", [&] { return std::make_shared<const std::vector<LeftBehind>>(find_left_behind(s)); });
-  for (const LeftBehind& left : *all) {
-    if (left.name != table || !misses(seen, left)) continue;
-    const std::optional<Relation> present = find_relation(s, table);
-    // A view shows what lies behind it as the stream sees that.
-    if (!present || present->is_view) return;
-    const auto& [kind, refusal] = kKinds[left.kind];
-    s.database.note(
-        {sqlstate(refusal),
-         told_name(table) + u" was made anew by SQL, without its " + kind +
-             (left.present_name.empty()
-                  ? u", left in " + left.beside + u". Register"
-                  : u" of the table that is called " + told_name(left.present_name) +
-                        u" now. Exchange the names back, or register") +
-             u" the new one as it shall be, by GX_registration_create or GX_registration_alter"});
-    return;
-  }
+  const auto is_missed = [&](const LeftBehind& left) {
+    return left.name == table && misses(seen, left);
+  };
+  if (std::ranges::none_of(*all, is_missed)) return;
+  const std::vector<LeftBehind> now = find_left_behind(s);  // somebody may have dropped it
+  const auto left = std::ranges::find_if(now, is_missed);
+  if (left == now.end()) return;
+  const std::optional<Relation> present = find_relation(s, table);
+  // A view shows what lies behind it as the stream sees that.
+  if (!present || present->is_view) return;
+  const auto& [kind, refusal] = kKinds[left->kind];
+  s.database.note(
+      {sqlstate(refusal),
+       told_name(table) + u" was made anew by SQL, without its " + kind +
+           (left->present_name.empty()
+                ? u", left in " + left->beside + u". Drop that, or register"
+                : u" of the table that is called " + told_name(left->present_name) +
+                      u" now. Exchange the names back, or register") +
+           u" the new one as it shall be, by GX_registration_create or GX_registration_alter"});
 }
 
 }  // namespace kob::store
