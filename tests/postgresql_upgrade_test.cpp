@@ -120,6 +120,21 @@ TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {
   }
 }
 
+// Whoever needs functions for shapes first makes them, and nobody else can replace those of a
+// superuser.
+TEST_P(PostgresqlUpgrade, StoresMayHaveFunctionsOfASuperuser) {
+  for (const int32_t format : kKept) {
+    SCOPED_TRACE(format);
+    const TestStore old(path_);
+    restore(old, KOB_TESTDATA "/store_" + std::to_string(format) + ".sql.gz");
+    old.psql("ALTER FUNCTION kob_store.kob_height OWNER TO CURRENT_USER");
+    ASSERT_NO_FATAL_FAILURE(open(old, "owner"));
+    EXPECT_EQ(old.psql("SELECT kob_store.kob_around('POINT(0 0)', 1) IS NULL"), "f");
+    GX_stream_free(std::exchange(stream_, nullptr));
+    GX_connection_free(std::exchange(handle_, nullptr));
+  }
+}
+
 // Nobody was ever given one, so it is left as it is.
 TEST_P(PostgresqlUpgrade, StoresOfBuildsBeforeTheFirstReleaseStayAsTheyAre) {
   const TestStore old(path_);

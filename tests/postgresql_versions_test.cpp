@@ -937,6 +937,57 @@ TEST_F(PostgresqlVersions, AreChosenForAView) {
   EXPECT_EQ(run("SELECT 1 FROM parcels_now"), GXE_TABLE_NOT_FOUND);
 }
 
+// Others may look for them there only as long as they are somewhere, and nobody has told the new
+// name.
+TEST_F(PostgresqlVersions, AreNotMissedInANewTableForGood) {
+  ASSERT_GT(insert(0, {1, 10}), 0);
+  give_versions();
+  const int64_t state = edit(0);
+  const auto read = [&](const char* table) {
+    EXPECT_EQ(see(state), 0);
+    const char* column = "n";
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(&table), nullptr};
+    return GX_stream_query(stream_, 1, &column, &construct);
+  };
+  ASSERT_EQ(GX_table_rename(handle_, "parcels", "former"), 0);
+  store_.psql("CREATE TABLE parcels AS SELECT 7 AS id, 7 AS n");
+  EXPECT_EQ(read("parcels"), 0) << last_error();
+  store_.psql("DROP TABLE former; CREATE TABLE former AS TABLE parcels");
+  EXPECT_EQ(read("former"), GXE_TABLE_NOT_MULTIVERSION);
+  store_.psql("DROP TABLE kob_v1");
+  EXPECT_EQ(read("former"), 0) << last_error();
+}
+
+// At a state the server writes what a view asks into its own SQL.
+TEST_F(PostgresqlVersions, AreSeenByViewsWithAllWordsOfSql) {
+  insert(0, {1, 10});
+  give_versions();
+  const int64_t state = edit(0);
+  ASSERT_GT(insert(state, {2, 20}), 0);
+  const std::pair<std::string, int64_t> kViews[] = {
+      {"SELECT n, count(*) FROM parcels GROUP BY ROLLUP (n)", 3},
+      {"SELECT n, id, count(*) FROM parcels GROUP BY CUBE (n, id)", 7},
+      {"SELECT sum(n) OVER (ROWS BETWEEN UNBOUNDED PRECEDING AND CURRENT ROW) FROM parcels", 2},
+      {"SELECT LOCALTIMESTAMP(0), CURRENT_TIMESTAMP(0), CURRENT_TIME(0) FROM parcels", 2},
+      {"SELECT xmlelement(name a, xmlattributes(n AS b)) FROM parcels", 2},
+      {"SELECT n FROM parcels WHERE jsonb_build_object('a', n) ? 'a' AND n BETWEEN 2 AND 3", 1},
+  };
+  const char *columns[] = {"count(*)"}, *tables[] = {"seen"};
+  const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+  for (const auto& [query, rows] : kViews) {
+    store_.psql("CREATE VIEW seen AS " + query);
+    int64_t count = 0;
+    ASSERT_EQ(see(state), 0);
+    EXPECT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0) << query;
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_int64(stream_, 1, &count), 0);
+    EXPECT_EQ(count, rows) << query;
+    GX_stream_close(stream_, 1);
+    store_.psql("DROP VIEW seen");
+  }
+}
+
 // Whoever moves DEFAULT writes the histories of the tables that he may change. The others know of
 // it when somebody comes who may.
 TEST_F(PostgresqlVersions, HaveTheirPastWhoeverMovesDefault) {

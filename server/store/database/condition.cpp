@@ -18,11 +18,11 @@ constexpr std::array<std::string_view, 6> kEndsOfConditions = {"ORDER", "GROUP",
                                                                "UNION", "INTERSECT", "EXCEPT"};
 
 // SQLite takes what is in parentheses right behind a marker with a name for a part of that name,
-// quotes included: ":a(')".
-bool is_marker(std::string_view sql, const Tokens& token) {
+// quotes included: ":a(')". To PostgreSQL "::varchar(9)" is a type.
+bool is_named_marker(std::string_view sql, const Tokens& token) {
   const std::string_view before = sql.substr(0, token.begin());
-  return (*token)[0] == '$' || before.ends_with(':') || before.ends_with('@') ||
-         before.ends_with('#');
+  return kMarkersHaveNames && ((*token)[0] == '$' || before.ends_with(':') ||
+                               before.ends_with('@') || before.ends_with('#'));
 }
 
 struct Pieces {
@@ -48,7 +48,7 @@ Pieces divide(std::u16string_view text, bool is_condition) {
     const bool belongs_to_marker = *token == "(" && token.begin() == marker;
     if (depth < 0 || *token == ";" || belongs_to_marker)
       return {sql.substr(0, token.begin()) + kMistake, ""};
-    if (is_marker(sql, token)) marker = token.end();
+    if (is_named_marker(sql, token)) marker = token.end();
     const auto is = [&](std::string_view word) { return token.is(word); };
     if (is_condition && first == sql.npos && depth == 0 &&
         std::ranges::any_of(kEndsOfConditions, is))

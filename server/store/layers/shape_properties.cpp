@@ -6,6 +6,7 @@
 #include "base/protocol/column_record.h"
 #include "base/protocol/coordref_record.h"
 #include "base/protocol/primitives.h"
+#include "own/database/dialect.h"
 #include "own/layers/layer_index.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/layers/extents.h"
@@ -32,7 +33,7 @@ int32_t dimensions(uint32_t eflags) {
 
 void get_query_properties(Session& s, const Text& sql, int32_t /* who asks */) {
   Cursor cursor(s.channel());
-  int32_t status = cursor.prepare(s, to_utf8(sql));
+  int32_t status = cursor.prepare(s, kBeginsClients + to_utf8(sql));
   if (!status) status = cursor.describe_result(s);
   if (status) return s.answer(status);
 

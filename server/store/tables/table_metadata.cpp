@@ -8,6 +8,7 @@
 #include "base/geometry/tq.h"
 #include "base/protocol/column_record.h"
 #include "base/protocol/coordref_record.h"
+#include "own/database/dialect.h"
 #include "own/layers/layer_index.h"
 #include "own/tables/row_id_column.h"
 #include "server/store/session/catalogue.h"
@@ -81,7 +82,7 @@ void describe_default(Session& s, const std::u16string& sql, int32_t size, Descr
   for (const int32_t one : {type, int32_t{GX_FLOAT64_TYPE}})
     if (value || default_literal(one, sql) == to_utf8(sql)) return;
   // A mere word may be taken for a text.
-  if (s.database.prepare("SELECT " + to_utf8(sql)).ok())
+  if (s.database.prepare("SELECT " + (kBeginsClients + to_utf8(sql))).ok())
     described->column.shape_types |= column_modifier::kDefaultIsSql;
 }
 

@@ -23,11 +23,14 @@ constexpr std::string_view kBehindExpressions[] = {"as",     "asc",   "desc",  "
                                                    "nulls",  "order", "set",   "union"};
 // These are words of SQL.
 constexpr std::string_view kNoFunctions[] = {
-    "array",    "cast",     "coalesce",  "conflict",     "exists",    "extract",
-    "greatest", "grouping", "least",     "normalize",    "nullif",    "materialized",
-    "operator", "overlay",  "position",  "row",          "substring", "treat",
-    "trim",     "values",   "xmlconcat", "xmlelement",   "xmlexists", "xmlforest",
-    "xmlparse", "xmlpi",    "xmlroot",   "xmlserialize", "xmltable"};
+    "array",      "cast",         "coalesce",  "conflict",      "cube",          "exists",
+    "extract",    "greatest",     "grouping",  "least",         "materialized",  "normalize",
+    "nullif",     "operator",     "overlay",   "position",      "rollup",        "row",
+    "substring",  "treat",        "trim",      "values",        "xmlattributes", "xmlconcat",
+    "xmlelement", "xmlexists",    "xmlforest", "xmlnamespaces", "xmlparse",      "xmlpi",
+    "xmlroot",    "xmlserialize", "xmltable"};
+constexpr std::string_view kMoments[] = {"current_time", "current_timestamp", "localtime",
+                                         "localtimestamp"};
 
 class FullNames {
  public:
@@ -176,8 +179,9 @@ class FullNames {
     closed_.pop_back();
   }
 
-  // "x BETWEEN a AND b" is "x >= a AND x <= b".
+  // "x BETWEEN a AND b" is "x >= a AND x <= b". The rows of a window are no value.
   void begin_between(size_t i) {
+    if (is_any(i - 1, {"ROWS", "RANGE", "GROUPS"})) return;
     size_t first = i - 1;
     while (at(first - 1) == ".") first -= 2;
     const bool is_whole = at(first - 1) == "(" || at(first - 1) == "," ||
@@ -200,7 +204,8 @@ class FullNames {
         is_name(before) ? is_in(kBeforeExpressions, i - 1)
                         : before == "(" || before == "," || before == "[" || is_sign(i - 1);
     return is_expression && is_name(at(i)) && !at(i).starts_with("kob_") &&
-           !is_in(kBeforeExpressions, i) && !is_in(kNoFunctions, i) && !names_expression(i);
+           !is_in(kBeforeExpressions, i) && !is_in(kNoFunctions, i) && !is_in(kMoments, i) &&
+           !names_expression(i);
   }
   // "WITH a AS (...), b (columns) AS (...)"
   bool names_expression(size_t i) const {
@@ -229,7 +234,8 @@ class FullNames {
 }  // namespace
 
 std::string with_full_names(std::string_view sql) {
-  return FullNames(sql).sql();
+  const bool is_clients = sql.starts_with(kBeginsClients) && sql.find(kEndsClients) == sql.npos;
+  return is_clients ? std::string(sql) : FullNames(sql).sql();
 }
 
 }  // namespace kob::store

@@ -130,15 +130,7 @@ END $kob$;
 // Where others may create functions beside those of PostGIS, one of theirs may fit better: so each
 // argument has the very type that PostGIS and PostgreSQL have theirs for. kob_height() is made anew
 // for that.
-//
-// What a superuser has made in somebody's store that one can't change: it stays as it was.
 constexpr char kTurnFunctions[] = R"(
-DO $kob$ DECLARE path CONSTANT text := pg_catalog.current_setting('search_path'); BEGIN
-PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I, pg_temp', nspname::text),
-  true)
-  FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON n.oid = extnamespace
-  WHERE extname = 'postgis';
-IF FOUND THEN
 CREATE OR REPLACE FUNCTION kob_store.kob_height(shape geometry, is_least boolean)
   RETURNS double precision LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   CASE WHEN ST_Zmflag(shape) >= 2 THEN
@@ -315,10 +307,6 @@ CREATE OR REPLACE FUNCTION kob_store.kob_unrolled(shape geometry, turn double pr
                 ST_ExteriorRing(r.geom), turn)) AS g FROM ST_DumpRings(geom) r) rings) sides) END)
       FROM ST_Dump(shape) parts)
     ELSE shape END;
-END IF;
-PERFORM pg_catalog.set_config('search_path', path, true);
-EXCEPTION WHEN insufficient_privilege THEN NULL;
-END $kob$;
 )";
 
 // Beside the name of a layer's column stands its place, as beside the name of its table the table's
@@ -389,8 +377,24 @@ static_assert(GX_LINE_TYPE_MASK == 4 &&
 std::string shape_data_sql() {
   return std::string(kPlainFunctions) + kShapeFunctions + kPlaces;
 }
+// A superuser may have made some of them in somebody's store. These he alone can replace, and they
+// stay as they were.
 std::string turn_functions_sql() {
-  return kTurnFunctions + surround_functions_sql();
+  constexpr std::string_view kFunction = "\nCREATE OR REPLACE FUNCTION ";
+  const std::string functions = kTurnFunctions + surround_functions_sql();
+  std::string sql = R"(
+DO $kob$ DECLARE path CONSTANT text := pg_catalog.current_setting('search_path'); BEGIN
+PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I, pg_temp', nspname::text),
+  true)
+  FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON n.oid = extnamespace
+  WHERE extname = 'postgis';
+IF FOUND THEN)";
+  for (size_t next, at = functions.find(kFunction); at != functions.npos; at = next) {
+    next = functions.find(kFunction, at + 1);
+    sql += "\nBEGIN" + functions.substr(at, next - at) +
+           "\nEXCEPTION WHEN insufficient_privilege THEN NULL; END;";
+  }
+  return sql + "\nEND IF; PERFORM pg_catalog.set_config('search_path', path, true); END $kob$;\n";
 }
 
 // A store may be older than this server's functions, or than PostGIS in its database.

@@ -10,12 +10,6 @@ namespace {
 
 // Made like the functions of shape_sql.cpp, with arguments of the very types for the same reason.
 constexpr char kSurroundFunctions[] = R"(
-DO $kob$ DECLARE path CONSTANT text := pg_catalog.current_setting('search_path'); BEGIN
-PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I, pg_temp', nspname::text),
-  true)
-  FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON n.oid = extnamespace
-  WHERE extname = 'postgis';
-IF FOUND THEN
 -- What is left of an area without others, which may lie a turn away.
 CREATE OR REPLACE FUNCTION kob_store.kob_without(area geometry, others geometry,
   turn double precision) RETURNS geometry LANGUAGE plpgsql IMMUTABLE PARALLEL SAFE
@@ -99,10 +93,6 @@ BEGIN
   RETURN CASE WHEN metres > '0' THEN ST_Union(shape, around)
     ELSE kob_store.kob_without(shape, around, turn) END;
 END $$;
-END IF;
-PERFORM pg_catalog.set_config('search_path', path, true);
-EXCEPTION WHEN insufficient_privilege THEN NULL;
-END $kob$;
 )";
 
 }  // namespace

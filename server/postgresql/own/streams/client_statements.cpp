@@ -146,7 +146,7 @@ std::optional<int32_t> heed_rules(Session& s, const Statement& insertion,
 }
 
 InsertedRow::InsertedRow(Session& s, const Statement& statement) : session_(s) {
-  if (statement.ok() && std::string_view(statement.sql()).starts_with("INSERT"))
+  if (statement.ok() && Tokens(statement.sql()).is("INSERT"))
     table_ = statement.prepared().effects.writes;
 }
 

@@ -23,6 +23,18 @@ std::string with_expressions(const std::string& expressions, const std::string& 
              : expressions + " " + statement;
 }
 
+// "?" is an operator there, and no marker (own_sql.h).
+static std::string with_operators(const std::string& text) {
+  std::string sql;
+  size_t copied = 0;
+  for (Tokens token(text); token; token.next()) {
+    if (*token != "?") continue;
+    sql.append(text, copied, token.end() - copied) += '?';
+    copied = token.end();
+  }
+  return sql.append(text, copied);
+}
+
 // The engine's own view of a version shows what it always does. Of a view that the user may not
 // read only PostgreSQL knows what to say.
 //
@@ -44,7 +56,8 @@ static std::vector<ViewExpression> read_views(Session& s) {
              "pg_catalog.pg_class c ON c.oid = id JOIN pg_catalog.pg_namespace n ON n.oid = "
              "relnamespace WHERE relkind = 'v' AND has_table_privilege(c.oid, 'SELECT') AND "
              "coalesce(obj_description(c.oid, 'pg_class'), '') !~ '^/[*] kob_'");
-  while (row.ok() && row.step()) views.push_back({row.text(0), to_utf8(row.text(1))});
+  while (row.ok() && row.step())
+    views.push_back({row.text(0), with_operators(to_utf8(row.text(1)))});
   return views;
 }
 

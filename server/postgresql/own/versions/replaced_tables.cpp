@@ -15,7 +15,7 @@ std::string replaced_tables_sql() {
 CREATE TABLE kob_store.kob_replaced_tables (table_name text COLLATE "C", beside regclass, PRIMARY KEY (table_name, beside));
 
 -- Of these tables some have other names by now, or are gone. One that comes back to its former name leaves nothing
--- behind under the other.
+-- behind under the other. Where a client has renamed it, its entry says so already, and the former name is free.
 CREATE FUNCTION kob_store.kob_note_replaced(changed oid[]) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
@@ -23,7 +23,7 @@ BEGIN
     SELECT k.table_name AS former, kob_store.kob_name_of(table_id) AS present, beside
       FROM kob_store.kob_known_tables k JOIN kob_store.kob_registry r USING (table_id)
       LEFT JOIN kob_store.kob_archives USING (reg_id), unnest(ARRAY[changes_id, history_id]) beside
-      WHERE table_id = ANY (changed) AND beside IN (SELECT oid FROM pg_class)),
+      WHERE table_id = ANY (changed) AND r.table_name COLLATE "C" = k.table_name AND beside IN (SELECT oid FROM pg_class)),
   back AS (DELETE FROM kob_store.kob_replaced_tables r USING left_behind l
     WHERE r.beside = l.beside AND r.table_name = present RETURNING r.beside)
   INSERT INTO kob_store.kob_replaced_tables SELECT former, beside FROM left_behind
@@ -82,22 +82,25 @@ bool misses(const Seen& seen, const LeftBehind& left) {
 void refuse_replaced(Session& s, const Seen& seen, std::u16string_view table) {
   const auto all = s.left_behind.get(
       s, u"", [&] { return std::make_shared<const std::vector<LeftBehind>>(find_left_behind(s)); });
-  for (const LeftBehind& left : *all) {
-    if (left.name != table || !misses(seen, left)) continue;
-    const std::optional<Relation> present = find_relation(s, table);
-    // A view shows what lies behind it as the stream sees that.
-    if (!present || present->is_view) return;
-    const auto& [kind, refusal] = kKinds[left.kind];
-    s.database.note(
-        {sqlstate(refusal),
-         told_name(table) + u" was made anew by SQL, without its " + kind +
-             (left.present_name.empty()
-                  ? u", left in " + left.beside + u". Register"
-                  : u" of the table that is called " + told_name(left.present_name) +
-                        u" now. Exchange the names back, or register") +
-             u" the new one as it shall be, by GX_registration_create or GX_registration_alter"});
-    return;
-  }
+  const auto is_missed = [&](const LeftBehind& left) {
+    return left.name == table && misses(seen, left);
+  };
+  if (std::ranges::none_of(*all, is_missed)) return;
+  const std::vector<LeftBehind> now = find_left_behind(s);  // somebody may have dropped it
+  const auto left = std::ranges::find_if(now, is_missed);
+  if (left == now.end()) return;
+  const std::optional<Relation> present = find_relation(s, table);
+  // A view shows what lies behind it as the stream sees that.
+  if (!present || present->is_view) return;
+  const auto& [kind, refusal] = kKinds[left->kind];
+  s.database.note(
+      {sqlstate(refusal),
+       told_name(table) + u" was made anew by SQL, without its " + kind +
+           (left->present_name.empty()
+                ? u", left in " + left->beside + u". Drop that, or register"
+                : u" of the table that is called " + told_name(left->present_name) +
+                      u" now. Exchange the names back, or register") +
+           u" the new one as it shall be, by GX_registration_create or GX_registration_alter"});
 }
 
 }  // namespace kob::store
