@@ -31,22 +31,18 @@ extern "C" __attribute__((visibility("default"))) int sqlite3_vfs_register(sqlit
 
 namespace {
 
-bool can_make_table(const std::string& path) {
+bool can_open(const std::string& path) {
   GX_ERROR_A error{};
   GX_CONNECTION* made = nullptr;
-  GX_STREAM* stream = nullptr;
-  const bool can = GX_connection_create(nullptr, ("kob:sqlite:" + path).c_str(), nullptr, nullptr,
-                                        nullptr, &error, &made) == GXE_SUCCESS &&
-                   GX_stream_create(made, &stream) == GXE_SUCCESS &&
-                   GX_stream_prepare_sql(stream, "CREATE TABLE made (n int32)") == GXE_SUCCESS &&
-                   GX_stream_execute(stream) == GXE_SUCCESS;
-  GX_stream_free(stream);
+  const int32_t status = GX_connection_create(nullptr, ("kob:sqlite:" + path).c_str(), nullptr,
+                                              nullptr, nullptr, &error, &made);
   GX_connection_free(made);
-  return can;
+  return status == GXE_SUCCESS;
 }
 
-// As when a program reads by a SQLite of its own what there is to do, and starts workers for it.
-TEST(FirstStore, IsOpenedByAWorkerWhoseParentHadItOpen) {
+// As when a program reads by SQLite what there is to do, and starts workers for it. What they wrote
+// by the log that it had then was lost.
+TEST(FirstStore, IsNoneThatTheParentHadOpenBySQLite) {
   const kob::test::TempFolder folder;
   const std::string path = folder.file("city.db");
   sqlite3* parent = nullptr;
@@ -61,7 +57,7 @@ TEST(FirstStore, IsOpenedByAWorkerWhoseParentHadItOpen) {
   const pid_t worker = fork();
   if (worker == 0) {
     char byte = 0;
-    _exit(read(begin[0], &byte, 1) == 1 && can_make_table(path) ? 0 : 1);
+    _exit(read(begin[0], &byte, 1) == 1 && !can_open(path) ? 0 : 1);
   }
   sqlite3_close(parent);
   sqlite3_open(path.c_str(), &parent);
@@ -70,18 +66,18 @@ TEST(FirstStore, IsOpenedByAWorkerWhoseParentHadItOpen) {
   int state = -1;
   waitpid(worker, &state, 0);
   EXPECT_EQ(state, 0);
-  run("SELECT * FROM t, made");
+  run("INSERT INTO t VALUES (2)");
   sqlite3_close(parent);
 }
 
 TEST(FirstStore, IsOpenedWhileTheProcessForks) {
   const kob::test::TempFolder folder;
-  std::thread first([&] { EXPECT_TRUE(can_make_table(folder.file("first.db"))); });
+  std::thread first([&] { EXPECT_TRUE(can_open(folder.file("first.db"))); });
   is_loading.wait(false);
   const pid_t child = fork();
   if (child == 0) {
     alarm(60);  // or it would wait for ever
-    _exit(can_make_table(folder.file("other.db")) ? 0 : 1);
+    _exit(can_open(folder.file("other.db")) ? 0 : 1);
   }
   int state = -1;
   waitpid(child, &state, 0);

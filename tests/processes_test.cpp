@@ -263,60 +263,37 @@ TEST_F(Processes, LeaveTheirChildrenNoLocks) {
   kill(child, SIGKILL);
 }
 
-// A worker that was forked for something else, as by a pool, may know nothing of the engine, and
-// neither may its parent.
-TEST_F(Processes, ForkOthersWhoOpenTheStoreAnew) {
+// A worker that was forked for something else, as by a pool, may know nothing of the engine.
+TEST_F(Processes, ForkOthersWhoOpenTheStoreBySQLite) {
   KOB_ONLY_SQLITE("PostgreSQL's files belong to its server");
-  sqlite3* store = nullptr;
-  const struct Program {
-    std::function<void()> open;
-    std::function<int(const char*)> run;
-    std::function<void()> close;
-  } by_library{[&] { Store::SetUp(); }, [&](const char* sql) { return run(sql); },
-               [&] { Store::TearDown(); }},
-      by_sqlite{
-          [&] {
-            sqlite3_open(path_.c_str(), &store);
-            sqlite3_busy_timeout(store, 1000);
-          },
-          [&](const char* sql) { return sqlite3_exec(store, sql, nullptr, nullptr, nullptr); },
-          [&] { sqlite3_close(store); }};
-  by_library.open();
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
   ASSERT_EQ(run("CREATE TABLE t (n integer)"), 0);
-  by_library.close();
-  int64_t sum = 0;
-  for (const auto& [parent, child] :
-       {std::pair(by_library, by_sqlite), std::pair(by_sqlite, by_library)}) {
-    parent.open();
-    EXPECT_EQ(parent.run("INSERT INTO t VALUES (1)"), 0);
-    int begin[2];
-    ASSERT_EQ(pipe(begin), 0);
-    const pid_t worker = fork();
-    if (!worker) {
-      char byte = 0;
-      if (read(begin[0], &byte, 1) != 1) _exit(1);
-      child.open();
-      _exit(child.run("INSERT INTO t VALUES (10)"));
-    }
-    // Of the locks and the log that there were then the worker must know nothing.
-    parent.close();
-    parent.open();
-    EXPECT_EQ(parent.run("INSERT INTO t VALUES (100)"), 0);
-    EXPECT_EQ(write(begin[1], "", 1), 1);
-    int state = 0;
-    waitpid(worker, &state, 0);
-    EXPECT_EQ(state, 0);
-    EXPECT_EQ(parent.run("INSERT INTO t VALUES (1000)"), 0);
-    parent.close();
-    by_library.open();
-    EXPECT_EQ(number("SELECT sum(n) FROM t"), sum += 1111);
-    by_library.close();
+  int begin[2];
+  ASSERT_EQ(pipe(begin), 0);
+  const pid_t worker = fork();
+  if (!worker) {
+    char byte = 0;
+    if (read(begin[0], &byte, 1) != 1) _exit(1);
+    sqlite3* store = nullptr;
+    sqlite3_open(path_.c_str(), &store);
+    sqlite3_busy_timeout(store, 1000);
+    _exit(sqlite3_exec(store, "INSERT INTO t VALUES (1)", nullptr, nullptr, nullptr));
   }
-  handle_ = nullptr;
+  // Of the locks and the log that there were then the worker must know nothing.
+  Store::TearDown();
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  EXPECT_EQ(run("INSERT INTO t VALUES (2)"), 0);
+  EXPECT_EQ(write(begin[1], "", 1), 1);
+  int state = 0;
+  waitpid(worker, &state, 0);
+  EXPECT_EQ(state, 0);
+  EXPECT_EQ(run("INSERT INTO t VALUES (4)"), 0);
+  EXPECT_EQ(number("SELECT sum(n) FROM t"), 7);
 }
 
-// SQLite advises against it, but servers that load the application before they fork do so.
-TEST_F(Processes, MayGoOnBySQLiteWithWhatTheirParentHadOpen) {
+// SQLite would take locks of the parent for its own. It advises against going on there, but servers
+// that load the application before they fork do so.
+TEST_F(Processes, MustNotHaveTheStoreFromTheirParentBySQLite) {
   KOB_ONLY_SQLITE("PostgreSQL's files belong to its server");
   const Visitor visitor([&] {
     Store::SetUp();
@@ -333,14 +310,14 @@ TEST_F(Processes, MayGoOnBySQLiteWithWhatTheirParentHadOpen) {
   run_there("PRAGMA journal_mode = wal; CREATE TABLE t (n integer)");
   const pid_t worker = fork();
   if (!worker) {
-    for (const char* sql : {"BEGIN", "INSERT INTO t VALUES (10)"}) {
-      Store::SetUp();
-      Store::TearDown();
-      run_there(sql);
-    }
-    Store::SetUp();
-    Store::TearDown();
-    EXPECT_EQ(visitor.come(), GXE_LOCK_CONFLICT);
+    run_there("BEGIN; INSERT INTO t VALUES (10)");
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
+                                   &error, &handle_),
+              GXE_DBMS_ERROR);
+    EXPECT_NE(std::string(error.err_msg1).find("close it before a fork"), std::string::npos)
+        << error.err_msg1;
+    EXPECT_EQ(visitor.come(), GXE_LOCK_CONFLICT) << "it has dropped the locks of the others here";
     run_there("COMMIT");
     _exit(HasFailure());
   }
@@ -348,8 +325,8 @@ TEST_F(Processes, MayGoOnBySQLiteWithWhatTheirParentHadOpen) {
   waitpid(worker, &state, 0);
   EXPECT_EQ(state, 0);
   EXPECT_EQ(visitor.come(), 0);
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());  // where SQLite has its locks
   sqlite3_close(store);
-  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
   EXPECT_EQ(number("SELECT sum(n) FROM t"), 11);
 }
 

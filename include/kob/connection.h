@@ -11,11 +11,11 @@
  * without a channel GXE_NETWORK_IO. GX_connection_get_ext_error tells what went wrong there last.
  *
  * A connection belongs to the process that opened it. In a process that is forked every call with
- * it gives GXE_NETWORK_IO, and GX_connection_free only lets go of it. A SQLite file that it had
- * open at the fork can't be opened there: free it before. Others can, also when threads of the
- * parent were at work: a fork waits until they hold no lock of this library or of SQLite. Other
- * libraries may have some that the child finds held for ever, as those do that encrypt connections
- * to PostgreSQL: where you can, fork before there are threads.
+ * it gives GXE_NETWORK_IO, and GX_connection_free only lets go of it. A SQLite file that was open
+ * at the fork, by this library or by SQLite itself, can't be opened there: close it before. Others
+ * can, also when threads of the parent were at work: a fork waits until they hold no lock of this
+ * library or of SQLite. Other libraries may have some that the child finds held for ever, as those
+ * do that encrypt connections to PostgreSQL: where you can, fork before there are threads.
  */
 #ifndef KOB_CONNECTION_H
 #define KOB_CONNECTION_H

@@ -244,13 +244,18 @@ int LocksOfFile::map(sqlite3_file* file, int part, int size, int is_made, void v
   LocksOfFile& self = of(file);
   const GivesLastingLocks here(self.on_store_.can_last());
   const int result = self.usual_.xShmMap(file, part, size, is_made, memory);
+  const auto refuse = [&](int reason) {
+    *memory = nullptr;
+    errno = reason;
+    return SQLITE_CANTOPEN;
+  };
+  // Nothing is locked there before this part is asked for.
+  if (part == 0 && *memory && lacks_locks_on_log(file, self.usual_)) return refuse(kLacksLocks);
   if (result == SQLITE_OK && !self.log_.is_used()) {
     self.log_.note_index();
     if (self.log_.is_used() && !self.on_store_.enter_log(self.log_.number())) {
       self.log_.forget();
-      *memory = nullptr;
-      errno = kIsLost;
-      return SQLITE_CANTOPEN;
+      return refuse(kIsLost);
     }
   }
   return result;

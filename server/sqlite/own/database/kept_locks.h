@@ -25,6 +25,8 @@ UsedLog* log_of(sqlite3_file* store);
 bool is_log_lost(sqlite3_file* store);
 // What errno says when others work in another log than the one that lies here.
 constexpr int kIsLost = ESTALE;
+// ... and when SQLite has lost its locks on the log, with which it goes on (lasting_locks.h).
+constexpr int kLacksLocks = EOWNERDEAD;
 
 // Names the lock for this to forks (at_fork.h), if that is still to be done.
 void prepare_keeping_locks();

@@ -1,6 +1,5 @@
 #include "own/database/lasting_locks.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <pthread.h>
 #include <sys/mman.h>
@@ -15,13 +14,7 @@
 #include <climits>
 #include <cstdarg>
 #include <cstdio>
-#include <cstdlib>
-#include <fstream>
-#include <iterator>
-#include <memory>
-#include <mutex>
 #include <new>
-#include <string>
 #include <string_view>
 #include <type_traits>
 
@@ -57,89 +50,34 @@ int open_anew(int file, int access) {
   return open(path, access | O_CLOEXEC);
 }
 
-// --- What a child has of its parent
+// --- What a child has of them
 
 // The files that were open when this process was forked, once for each such fork.
 struct Inherited {
   dev_t device;
   ino_t inode;
-  bool was_ours;  // else the application had it open by SQLite itself
   const Inherited* next;
 };
-std::atomic<const Inherited*> inherited = nullptr;
-
-void note_inherited(const struct stat& file, bool was_ours) {
-  const Inherited* const others = inherited;
-  if (auto* const one = new (std::nothrow) Inherited{file.st_dev, file.st_ino, was_ours, others})
-    inherited = one;
-}
-
-// The parent has this descriptor, too, with the same locks.
-void put_in_its_place(int file, int own) {
-  dup3(own, file, O_CLOEXEC);
-  close(own);
-}
-
-// Those of the application are looked for when this library first opens a store. Others wait for
-// that: an index that one of them has just opened has no lock yet, either.
-std::atomic<bool> must_look = false;
-std::mutex looking;
+const Inherited* inherited = nullptr;
 
 // A child has the descriptors, too: the locks would live as long as it, also when its parent was
 // killed in a transaction. Connections of the application that were open may still use them or
 // close them there, so others take their places.
 void leave_to_parent() {
-  new (&looking) std::mutex;  // who had it is not here
-  must_look = true;
   for (int i = 0; i < kMostFiles / kBits; ++i) {
     for (uint64_t files = lasting[i].exchange(0); files; files &= files - 1) {
       const int file = i * kBits + std::countr_zero(files);
       struct stat found {};
       fstat(file, &found);
-      note_inherited(found, true);
+      if (auto* const one = new (std::nothrow) Inherited{found.st_dev, found.st_ino, inherited})
+        inherited = one;
       int own = open_anew(file, O_RDWR);
       if (own < 0) own = open_anew(file, O_RDONLY);
       if (own < 0) own = memfd_create("", MFD_CLOEXEC);  // without /proc, or without the right
-      if (own >= 0) put_in_its_place(file, own);
+      if (own < 0) continue;
+      dup3(own, file, O_CLOEXEC);
+      close(own);
     }
-  }
-}
-
-// Few processes have any, and some have thousands of descriptors.
-bool has_index_of_log() {
-  std::ifstream mapped("/proc/self/maps");
-  for (std::string line; std::getline(mapped, line);)
-    if (line.find("-shm") != line.npos) return true;
-  return false;
-}
-
-// False also where the system doesn't tell.
-bool is_without_lock(const std::string& file) {
-  std::ifstream about("/proc/self/fdinfo/" + file);
-  const std::string text(std::istreambuf_iterator<char>(about), {});
-  return text.starts_with("pos:") && text.find("lock:") == text.npos;
-}
-
-// SQLite has a lock on the index of a log for as long as that is open. Without one it came from the
-// parent. The application may go on with what it has inherited, against SQLite's advice: so it gets
-// lasting locks there, which it keeps when this library closes the same index.
-void look_for_inherited() {
-  if (!has_index_of_log()) return;
-  const std::unique_ptr<DIR, int (*)(DIR*)> files(opendir("/proc/self/fd"), closedir);
-  while (const dirent* const entry = files ? readdir(files.get()) : nullptr) {
-    char place[PATH_MAX];
-    const ssize_t size = readlinkat(dirfd(files.get()), entry->d_name, place, sizeof place);
-    const std::string_view path(place, std::max<ssize_t>(size, 0));
-    const size_t end = path.rfind("-shm");  // " (deleted)" may stand behind it
-    struct stat store {};
-    if (end == path.npos || stat(std::string(path.substr(0, end)).c_str(), &store) != 0) continue;
-    const int file = std::atoi(entry->d_name);
-    const bool is_sqlites = (fcntl(file, F_GETFL) & O_ACCMODE) == O_RDWR;
-    const int own = is_sqlites && is_without_lock(entry->d_name) ? open_anew(file, O_RDWR) : -1;
-    if (own < 0) continue;
-    put_in_its_place(file, own);
-    make_last(file);
-    note_inherited(store, false);
   }
 }
 
@@ -148,6 +86,8 @@ void look_for_inherited() {
 constexpr int kNobody = INT_MIN;
 // Otherwise it is GivesLastingLocks::file().
 [[gnu::tls_model("initial-exec")]] thread_local int last_given = kNobody;
+// Of which SQLite has last asked the size.
+[[gnu::tls_model("initial-exec")]] thread_local int last_seen = -1;
 
 struct SystemCalls {
   int (*control)(int file, int command, ...);
@@ -177,17 +117,17 @@ int close_file(int file) {
 // SQLite knows a file by its device and inode, and has one record for all who have it open in a
 // process: their locks, and the index of the log. A child inherits that. It would wait for ever for
 // locks of its parent, or write by the index of a log that is gone. So a store that its parent had
-// open is on another device for it; if that was the application, for this library alone.
+// open is on another device for it.
 int with_own_device(int result, struct stat* found) {
   constexpr int kNoDevice = 32;  // the bits from here on have no use
   const dev_t device = found->st_dev;
   for (const Inherited* file = inherited; result == 0 && file; file = file->next)
-    if (file->device == device && file->inode == found->st_ino &&
-        (file->was_ours || last_given != kNobody))
+    if (file->device == device && file->inode == found->st_ino)
       found->st_dev += dev_t{1} << kNoDevice;
   return result;
 }
 int look(int file, struct stat* found) {
+  last_seen = file;
   return with_own_device(in_place_of.look(file, found), found);
 }
 int look_at(const char* path, struct stat* found) {
@@ -207,6 +147,20 @@ void* map(void* place, size_t size, int rights, int flags, int file, off_t from)
   else if (is_lasting && memory != MAP_FAILED)
     madvise(memory, size, MADV_DONTFORK);
   return memory;
+}
+
+// Is that lock missing which SQLite has on an index for as long as it is open? It is on the last
+// byte that it ever locks there, and the system tells of it so:
+//   lock: 1: POSIX  ADVISORY  READ 4711 08:01:1234 128 128
+// False also where the system doesn't tell.
+bool lacks_lock(int index) {
+  char text[1024];  // SQLite lets no exception through
+  std::snprintf(text, sizeof text, "/proc/self/fdinfo/%d", index);
+  const int about = open(text, O_RDONLY | O_CLOEXEC);
+  const ssize_t size = read(about, text, sizeof text);
+  close(about);
+  const std::string_view told(text, std::max<ssize_t>(size, 0));
+  return told.starts_with("pos:") && told.find(" 128\n") == told.npos;
 }
 
 // --- The bytes of a store that are locked
@@ -247,17 +201,16 @@ void prepare_lasting_locks(sqlite3_vfs* files) {
   replace("stat", look_at);
   replace("mmap", map);
   replace("fcntl", control);
-  must_look = true;
 }
 
-int open_store(sqlite3_vfs* files, const char* name, sqlite3_file* file, int flags, int* opened) {
-  if (must_look) {
-    const std::lock_guard only_one(looking);
-    if (must_look) look_for_inherited();
-    must_look = false;
-  }
-  const GivesLastingLocks here(true);
-  return files->xOpen(files, name, file, flags, opened);
+// SQLite tells nobody the descriptor of the index, but asks with it whether there is as much as
+// somebody wants. No log is that long.
+bool lacks_locks_on_log(sqlite3_file* file, const sqlite3_io_methods& usual) {
+  constexpr int kPart = 1 << 15, kPartSize = 1 << 15;
+  void volatile* none = nullptr;
+  last_seen = -1;
+  usual.xShmMap(file, kPart, kPartSize, 0, &none);
+  return last_seen >= 0 && !lasts(last_seen) && lacks_lock(last_seen);
 }
 
 GivesLastingLocks::GivesLastingLocks(bool can_last) {

@@ -20,8 +20,11 @@ namespace kob::store {
 // Before any file is opened by these. Where SQLite can't be changed so, all stays as it is.
 void prepare_lasting_locks(sqlite3_vfs* files);
 
-// By their xOpen. SQLite shares nothing there with what was open when this process was forked.
-int open_store(sqlite3_vfs* files, const char* name, sqlite3_file* file, int flags, int* opened);
+// SQLite has a lock on the index of a log for as long as that is open, and all who open the store
+// in a process share it. True when it only believes so, as in a child whose parent had the store
+// open: others may have taken the log away, or be writing there. `file` has the index by these
+// functions.
+bool lacks_locks_on_log(sqlite3_file* file, const sqlite3_io_methods& usual);
 
 // While it lives, the files that SQLite locks for the first time on this thread get lasting locks,
 // if they `can_last`.

@@ -77,8 +77,7 @@ int try_to_open(const char* name, sqlite3_file* file, int flags, int* opened) {
     for (const char* ending : {"-wal", "-shm"}) share_beside(std::string(name) + ending, name);
   const bool is_store = name && flags & SQLITE_OPEN_MAIN_DB;
   const bool can_have_log = !is_store || why_no_log(name).empty();
-  const int result = is_store ? open_store(usual(), name, file, flags, opened)
-                              : usual()->xOpen(usual(), name, file, flags, opened);
+  const int result = usual()->xOpen(usual(), name, file, flags, opened);
   if (result != SQLITE_OK) return result;
   if (flags & SQLITE_OPEN_WAL)
     if (UsedLog* const log = log_of(sqlite3_database_file_object(name))) log->note_log();
@@ -161,6 +160,10 @@ std::string why_not_opened(const std::string& store, int reason) {
            "-shm was removed while the store was open, or others have it open by another folder, "
            "where its log is. Once all of them have closed it, it has what was written before a "
            "removal, unless another program has written there since";
+  if (reason == kLacksLocks)
+    return store +
+           " is open by SQLite in this process, which has no locks there: close it before a fork, "
+           "and have no other part of the program read its files";
   for (const char* ending : {"-journal", "-wal", "-shm"})
     if (const std::string path = store + ending; reason == ELOOP && !is_free_beside(path))
       return path + " is a link, has another name, too, or is no file";
