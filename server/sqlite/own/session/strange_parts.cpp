@@ -11,12 +11,6 @@
 namespace kob::store {
 namespace {
 
-// As SQLite reads them, whatever their types are.
-std::string text_of(const Statement& row, int column) {
-  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row.get(), column));
-  return text ? text : "";
-}
-
 // "kob_v1", "kob_index_1"
 bool is_numbered(std::string_view name, std::string_view kind) {
   const std::string_view number = name.substr(std::min(kind.size(), name.size()));
@@ -122,26 +116,27 @@ bool is_own_view(std::string_view name) {
 }  // namespace
 
 // Each login asks this of all parts. Read here, their texts take a fraction of the time that SQLite
-// needs to compile one question about them.
+// needs to compile one question about them. It reads them as texts, whatever somebody has made
+// them.
 int32_t refuse_strange_parts(Session& s) {
   const AsItStands question(s);
   Statement row = s.database.prepare(
-      R"(SELECT type, name, tbl_name, sql FROM main.sqlite_schema WHERE CAST(tbl_name AS TEXT) )"
-      R"(LIKE 'kob\_%' ESCAPE '\' AND sql NOT NULL)");
+      R"(SELECT type, name, CAST(tbl_name AS TEXT) AS owner, CAST(sql AS TEXT) FROM )"
+      R"(main.sqlite_schema WHERE owner LIKE 'kob\_%' ESCAPE '\' AND sql NOT NULL)");
   while (row.step()) {
-    const std::string type = text_of(row, 0), name = text_of(row, 1), table = text_of(row, 2),
-                      sql = text_of(row, 3);
+    const std::string_view name = row.bytes(1), table = row.bytes(2), sql = row.bytes(3);
     Tokens kind(sql);
     kind.next();
     const bool is_view = kind.is("VIEW"), is_free = has_users_columns(table) && !kind.is("VIRTUAL");
     if (is_view ? is_own_view(name) : is_free || OwnPart(sql).take_all()) continue;
-    return s.error(
-        GXE_DBMS_ERROR, kIsDamaged,
-        from_utf8(is_view ? name + " is a view, and the store has only tables of its own "
-                                   "with such names"
-                          : "the " + type + " " + name + " on " + table +
-                                " is not the server's, and would run whenever the "
-                                "store is opened"));
+    const std::u16string part = row.text(1);
+    return s.error(GXE_DBMS_ERROR, kIsDamaged,
+                   is_view ? part +
+                                 u" is a view, and the store has only tables of its own with "
+                                 u"such names"
+                           : u"the " + row.text(0) + u" " + part + u" on " + row.text(2) +
+                                 u" is not the server's, and would run whenever the store is "
+                                 u"opened");
   }
   return row.is_done() && !s.database.has_failure() ? GXE_SUCCESS : s.dbms_error();
 }
