@@ -162,8 +162,8 @@ std::string why_not_opened(const std::string& store, int reason) {
            "removal, unless another program has written there since";
   if (reason == kLacksLocks)
     return store +
-           " is open by SQLite in this process, which has no locks there: close it before a fork, "
-           "and have no other part of the program read its files";
+           " is open by SQLite itself in this process, which has no locks there: close it before a "
+           "fork, and have no other part of the program read its files";
   for (const char* ending : {"-journal", "-wal", "-shm"})
     if (const std::string path = store + ending; reason == ELOOP && !is_free_beside(path))
       return path + " is a link, has another name, too, or is no file";
