@@ -59,9 +59,23 @@ TEST_F(Sql, NeedsNoBlanksBesideBracketsAndQuotes) {
            "DELETE FROM v WHERE(id)IN (SELECT max(id) FROM v)RETURNING id",
        })
     EXPECT_EQ(rows(sql), "2; ") << sql;
+  ASSERT_EQ(run("UPDATE v SET d = '2021-05-05'WHERE id = 1"), 0);
+  EXPECT_EQ(rows("SELECT count(*) FROM v WHERE d = '2021-05-05'"), "1; ");
 }
 
-// Whatever a sub-select asks of the table, it has the rows as they were before the statement.
+// The first one would be run alone, and the rest of a script lost without a word.
+TEST_F(Sql, RefusesSeveralStatements) {
+  for (const char* sql : {
+           "DELETE FROM p WHERE id = 1; DELETE FROM p WHERE id = 2",
+           "DELETE FROM p WHERE id = ANY (SELECT 1); DELETE FROM p WHERE id = 2",
+           "CREATE TABLE one (d date DEFAULT DATE '2021-01-31'); CREATE TABLE two (n integer)",
+       })
+    EXPECT_EQ(run(sql), GXE_DBMS_ERROR) << sql;
+  EXPECT_EQ(run("DELETE FROM p WHERE id = 1; -- the first"), 0);
+  EXPECT_EQ(run("DELETE FROM p WHERE id = 1"), 0);
+  EXPECT_EQ(rows("SELECT id FROM p ORDER BY id"), "2; 3; ");
+}
+
 // Scripts that Windows has saved begin with it, and joined ones have it in the middle.
 TEST_F(Sql, TakesAByteOrderMarkForABlank) {
   KOB_ONLY_SQLITE("PostgreSQL refuses it");
@@ -71,6 +85,7 @@ TEST_F(Sql, TakesAByteOrderMarkForABlank) {
   EXPECT_EQ(rows("SELECT id FROM v"), "1; ");
 }
 
+// Whatever a sub-select asks of the table, it has the rows as they were before the statement.
 TEST_F(Sql, ChangesAllRowsAtOnce) {
   ASSERT_EQ(run("CREATE VIEW shown AS SELECT id AS i, n AS m FROM p"), 0);
   const struct {
