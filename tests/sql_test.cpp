@@ -342,6 +342,15 @@ TEST_F(Sql, CastsTextsToDocuments) {
         << type;
 }
 
+// To SQLite a date is a number.
+TEST_F(Sql, FormatsDatesAsTexts) {
+  KOB_ONLY_SQLITE("PostgreSQL has no printf()");
+  ASSERT_EQ(run("CREATE TABLE v (n integer, d date)"), 0);
+  ASSERT_EQ(run("INSERT INTO v VALUES (5, '2021-01-31')"), 0);
+  EXPECT_EQ(rows("SELECT printf('%s: %*d%% %.1f %-11s', d, 3, n, d, d) FROM v"),
+            "'2021-01-31:   5% 2459245.5 2021-01-31 '; ");
+}
+
 // Moments of one day are two rows, though the column that takes them knows the day alone.
 TEST_F(Sql, ChoosesRowsBeforeTheyFitTheirColumns) {
   ASSERT_EQ(run("CREATE TABLE visits (id integer, seen timestamp)"), 0);
