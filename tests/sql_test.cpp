@@ -398,6 +398,19 @@ TEST_F(Sql, TakesBoundTextsForNumbersAmongThese) {
   EXPECT_EQ(rows("SELECT id FROM p WHERE '20' IN (n, 7) OR '40' IN (SELECT n FROM p)"), "2; ");
 }
 
+// Also where a sub-select has computed with it.
+TEST_F(Sql, DividesByWhatIsBound) {
+  constexpr char kThirds[] =
+      "WITH w AS (SELECT n * ? AS c FROM p WHERE id = 1) SELECT c / 3 FROM w";
+  int64_t whole = 2;
+  uint16_t is_there = GX_VALUE_PRESENT;
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_INT64_TYPE, 8, &whole, &is_there), 0);
+  EXPECT_EQ(rows(kThirds), "6; ");
+  double fraction = 1.5;
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_FLOAT64_TYPE, 8, &fraction, &is_there), 0);
+  EXPECT_EQ(rows("SELECT id FROM p WHERE (SELECT n * ? AS c) / 4 = 3.75"), "1; ");
+}
+
 // Whoever binds a double means its fraction, whatever stands beside it.
 TEST_F(Sql, LeavesBoundNumbersWhatTheyAre) {
   ASSERT_EQ(run("CREATE TABLE t (a numeric(12,2), code varchar(9))"), 0);
