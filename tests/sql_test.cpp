@@ -714,6 +714,14 @@ TEST_F(Sql, DeclaresColumnsAsPostgresqlDoes) {
   EXPECT_NE(run("INSERT INTO t (code) VALUES ('CH ')"), 0);
   EXPECT_EQ(rows("SELECT id FROM t WHERE w = 0.1"), "");
   EXPECT_EQ(rows("SELECT id, w || '' FROM t WHERE w = '0.1' AND w IN (0.1, 7)"), "1 '0.1'; ");
+  constexpr char kSame[] = "SELECT id FROM t WHERE w\nIN (0.1, 7) AND w = CAST(0.1 AS real)";
+  EXPECT_EQ(rows(kSame), "1; ");
+  ASSERT_EQ(run((std::string("CREATE VIEW same AS ") + kSame).c_str()), 0);
+  EXPECT_EQ(rows("SELECT id FROM same"), "1; ");
+  // Other programs read it, too, and know no functions of the server's.
+  if (kob::test::TestStore::is_sqlite())
+    EXPECT_EQ(rows("SELECT count(*) FROM sqlite_schema WHERE name = 'same' AND sql LIKE '%kob_%'"),
+              "0; ");
   ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT id, w, document FROM t"), 0);
   const int32_t kTypes[] = {GX_INT64_TYPE, GX_FLOAT32_TYPE};
   for (int16_t i = 0; i < 2; ++i) {
