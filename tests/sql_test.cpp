@@ -376,6 +376,16 @@ TEST_F(Sql, ChoosesRowsBeforeTheyFitTheirColumns) {
   EXPECT_EQ(rows("SELECT id FROM days WHERE day = '2021-05-05'"), "2; ");
 }
 
+// A double goes to the even number, also in a view.
+TEST_F(Sql, MakesTheSameWholeNumbersInAView) {
+  ASSERT_EQ(run("CREATE TABLE t (r double precision, n numeric(12, 2))"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (2.5, 2.5), (3.5, 3.5), (-2.5, -2.5), (2.7, 2.7)"), 0);
+  const std::string cast = "SELECT r::integer AS r, (r / 1)::integer AS s, n::integer AS n FROM t";
+  ASSERT_EQ(run(("CREATE VIEW whole AS " + cast).c_str()), 0);
+  for (const std::string& from : {cast, std::string("SELECT * FROM whole")})
+    EXPECT_EQ(rows(from + " ORDER BY 1"), "-2 -2 -3; 2 2 3; 3 3 3; 4 4 4; ") << from;
+}
+
 // Programs bind what somebody has typed.
 TEST_F(Sql, TakesBoundTextsForNumbersAmongThese) {
   const struct {

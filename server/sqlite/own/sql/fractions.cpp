@@ -52,6 +52,7 @@ class Fractions {
   void write_digits(const SqlExpression& e);
   void cast(const SqlExpression& e);
   void cast_to_whole(const SqlExpression& e, const SqlExpression& given);
+  void cast_to_whole_kept(const SqlExpression& value);
   void keep_rest(const SqlExpression& e);
   void round(const SqlExpression& e);
   void shorten(const SqlExpression& e, const std::string& function);
@@ -314,9 +315,23 @@ void Fractions::cast(const SqlExpression& e) {
 // "(r / 2)::integer", where kob_rounded() stands for all numbers by now.
 void Fractions::cast_to_whole(const SqlExpression& e, const SqlExpression& given) {
   const SqlExpression& value = e.parts[0];
-  if (&given == &value || is_kept_ || !is_double(given)) return;
+  if (is_kept_) return cast_to_whole_kept(value);
+  if (&given == &value || !is_double(given)) return;
   edits_.replace(value.word, "kob_new_number");
   edits_.replace(value.parts[1].text, std::to_string(type_of(e.word).kob_type) + ", 0, 0");
+}
+
+// Definitions have "CASE typeof(r) WHEN 'real' THEN round(r, 0) ELSE r END" for it, which makes 3
+// of 2.5.
+void Fractions::cast_to_whole_kept(const SqlExpression& value) {
+  if (value.kind != Kind::kCase || !value.parts[0].calls("typeof")) return;
+  const SqlExpression &real = value.parts[0].parts[0], &rounded = value.parts[2];
+  if (!is_double(real)) return;
+  const std::string r(real.text);
+  edits_.surround(rounded.text,
+                  "CASE abs(" + r + " - CAST(" + r + " AS integer)) WHEN 0.5 THEN 2 * round(" + r +
+                      " / 2) ELSE ",
+                  " END");
 }
 
 // "a * b", and not "SELECT *", "v.*" or "count(*)".
