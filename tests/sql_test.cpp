@@ -59,9 +59,23 @@ TEST_F(Sql, NeedsNoBlanksBesideBracketsAndQuotes) {
            "DELETE FROM v WHERE(id)IN (SELECT max(id) FROM v)RETURNING id",
        })
     EXPECT_EQ(rows(sql), "2; ") << sql;
+  ASSERT_EQ(run("UPDATE v SET d = '2021-05-05'WHERE id = 1"), 0);
+  EXPECT_EQ(rows("SELECT count(*) FROM v WHERE d = '2021-05-05'"), "1; ");
 }
 
-// Whatever a sub-select asks of the table, it has the rows as they were before the statement.
+// The first one would be run alone, and the rest of a script lost without a word.
+TEST_F(Sql, RefusesSeveralStatements) {
+  for (const char* sql : {
+           "DELETE FROM p WHERE id = 1; DELETE FROM p WHERE id = 2",
+           "DELETE FROM p WHERE id = ANY (SELECT 1); DELETE FROM p WHERE id = 2",
+           "CREATE TABLE one (d date DEFAULT DATE '2021-01-31'); CREATE TABLE two (n integer)",
+       })
+    EXPECT_EQ(run(sql), GXE_DBMS_ERROR) << sql;
+  EXPECT_EQ(run("DELETE FROM p WHERE id = 1; -- the first"), 0);
+  EXPECT_EQ(run("DELETE FROM p WHERE id = 1"), 0);
+  EXPECT_EQ(rows("SELECT id FROM p ORDER BY id"), "2; 3; ");
+}
+
 // Scripts that Windows has saved begin with it, and joined ones have it in the middle.
 TEST_F(Sql, TakesAByteOrderMarkForABlank) {
   KOB_ONLY_SQLITE("PostgreSQL refuses it");
@@ -71,6 +85,7 @@ TEST_F(Sql, TakesAByteOrderMarkForABlank) {
   EXPECT_EQ(rows("SELECT id FROM v"), "1; ");
 }
 
+// Whatever a sub-select asks of the table, it has the rows as they were before the statement.
 TEST_F(Sql, ChangesAllRowsAtOnce) {
   ASSERT_EQ(run("CREATE VIEW shown AS SELECT id AS i, n AS m FROM p"), 0);
   const struct {
@@ -327,6 +342,15 @@ TEST_F(Sql, CastsTextsToDocuments) {
         << type;
 }
 
+// To SQLite a date is a number.
+TEST_F(Sql, FormatsDatesAsTexts) {
+  KOB_ONLY_SQLITE("PostgreSQL has no printf()");
+  ASSERT_EQ(run("CREATE TABLE v (n integer, d date)"), 0);
+  ASSERT_EQ(run("INSERT INTO v VALUES (5, '2021-01-31')"), 0);
+  EXPECT_EQ(rows("SELECT printf('%s: %*d%% %.1f %-11s', d, 3, n, d, d) FROM v"),
+            "'2021-01-31:   5% 2459245.5 2021-01-31 '; ");
+}
+
 // Moments of one day are two rows, though the column that takes them knows the day alone.
 TEST_F(Sql, ChoosesRowsBeforeTheyFitTheirColumns) {
   ASSERT_EQ(run("CREATE TABLE visits (id integer, seen timestamp)"), 0);
@@ -352,6 +376,16 @@ TEST_F(Sql, ChoosesRowsBeforeTheyFitTheirColumns) {
   EXPECT_EQ(rows("SELECT id FROM days WHERE day = '2021-05-05'"), "2; ");
 }
 
+// A double goes to the even number, also in a view.
+TEST_F(Sql, MakesTheSameWholeNumbersInAView) {
+  ASSERT_EQ(run("CREATE TABLE t (r double precision, n numeric(12, 2))"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (2.5, 2.5), (3.5, 3.5), (-2.5, -2.5), (2.7, 2.7)"), 0);
+  const std::string cast = "SELECT r::integer AS r, (r / 1)::integer AS s, n::integer AS n FROM t";
+  ASSERT_EQ(run(("CREATE VIEW whole AS " + cast).c_str()), 0);
+  for (const std::string& from : {cast, std::string("SELECT * FROM whole")})
+    EXPECT_EQ(rows(from + " ORDER BY 1"), "-2 -2 -3; 2 2 3; 3 3 3; 4 4 4; ") << from;
+}
+
 // Programs bind what somebody has typed.
 TEST_F(Sql, TakesBoundTextsForNumbersAmongThese) {
   const struct {
@@ -372,6 +406,19 @@ TEST_F(Sql, TakesBoundTextsForNumbersAmongThese) {
     EXPECT_EQ(rows(sql), expected) << sql;
   }
   EXPECT_EQ(rows("SELECT id FROM p WHERE '20' IN (n, 7) OR '40' IN (SELECT n FROM p)"), "2; ");
+}
+
+// Also where a sub-select has computed with it.
+TEST_F(Sql, DividesByWhatIsBound) {
+  constexpr char kThirds[] =
+      "WITH w AS (SELECT n * ? AS c FROM p WHERE id = 1) SELECT c / 3 FROM w";
+  int64_t whole = 2;
+  uint16_t is_there = GX_VALUE_PRESENT;
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_INT64_TYPE, 8, &whole, &is_there), 0);
+  EXPECT_EQ(rows(kThirds), "6; ");
+  double fraction = 1.5;
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_FLOAT64_TYPE, 8, &fraction, &is_there), 0);
+  EXPECT_EQ(rows("SELECT id FROM p WHERE (SELECT n * ? AS c) / 4 = 3.75"), "1; ");
 }
 
 // Whoever binds a double means its fraction, whatever stands beside it.
@@ -677,6 +724,14 @@ TEST_F(Sql, DeclaresColumnsAsPostgresqlDoes) {
   EXPECT_NE(run("INSERT INTO t (code) VALUES ('CH ')"), 0);
   EXPECT_EQ(rows("SELECT id FROM t WHERE w = 0.1"), "");
   EXPECT_EQ(rows("SELECT id, w || '' FROM t WHERE w = '0.1' AND w IN (0.1, 7)"), "1 '0.1'; ");
+  constexpr char kSame[] = "SELECT id FROM t WHERE w\nIN (0.1, 7) AND w = CAST(0.1 AS real)";
+  EXPECT_EQ(rows(kSame), "1; ");
+  ASSERT_EQ(run((std::string("CREATE VIEW same AS ") + kSame).c_str()), 0);
+  EXPECT_EQ(rows("SELECT id FROM same"), "1; ");
+  // Other programs read it, too, and know no functions of the server's.
+  if (kob::test::TestStore::is_sqlite())
+    EXPECT_EQ(rows("SELECT count(*) FROM sqlite_schema WHERE name = 'same' AND sql LIKE '%kob_%'"),
+              "0; ");
   ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT id, w, document FROM t"), 0);
   const int32_t kTypes[] = {GX_INT64_TYPE, GX_FLOAT32_TYPE};
   for (int16_t i = 0; i < 2; ++i) {

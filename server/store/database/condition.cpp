@@ -17,14 +17,6 @@ constexpr char kMistake[] = "(;";
 constexpr std::array<std::string_view, 6> kEndsOfConditions = {"ORDER", "GROUP",     "LIMIT",
                                                                "UNION", "INTERSECT", "EXCEPT"};
 
-// SQLite takes what is in parentheses right behind a marker with a name for a part of that name,
-// quotes included: ":a(')". To PostgreSQL "::varchar(9)" is a type.
-bool is_named_marker(std::string_view sql, const Tokens& token) {
-  const std::string_view before = sql.substr(0, token.begin());
-  return kMarkersHaveNames && ((*token)[0] == '$' || before.ends_with(':') ||
-                               before.ends_with('@') || before.ends_with('#'));
-}
-
 struct Pieces {
   std::string first, rest;
 };
@@ -40,15 +32,12 @@ Pieces divide(std::u16string_view text, bool is_condition) {
   // People end what they write as if it were a statement.
   const size_t last = sql.find_last_not_of(" \t\r\n");
   if (last != sql.npos && last > 0 && sql[last] == ';') sql.resize(last);
-  size_t first = sql.npos, marker = sql.npos;
+  size_t first = sql.npos;
   int depth = 0;
   Tokens token(sql);
   for (; token; token.next()) {
     depth += (*token == "(") - (*token == ")");
-    const bool belongs_to_marker = *token == "(" && token.begin() == marker;
-    if (depth < 0 || *token == ";" || belongs_to_marker)
-      return {sql.substr(0, token.begin()) + kMistake, ""};
-    if (is_named_marker(sql, token)) marker = token.end();
+    if (depth < 0 || *token == ";") return {sql.substr(0, token.begin()) + kMistake, ""};
     const auto is = [&](std::string_view word) { return token.is(word); };
     if (is_condition && first == sql.npos && depth == 0 &&
         std::ranges::any_of(kEndsOfConditions, is))

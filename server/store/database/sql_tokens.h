@@ -44,6 +44,13 @@ class Tokens {
   bool is_open_ = false, ends_in_comment_ = false;
 };
 
+// Does it stand there, within parentheses or not, as a word of SQL?
+inline bool says_word(std::string_view sql, std::string_view word) {
+  for (Tokens token(sql); token; token.next())
+    if (token.is(word)) return true;
+  return false;
+}
+
 // Of words in a text, where signs that are no letters hardly matter.
 inline bool is_same_letter(char a, char b) {
   return (a | 0x20) == (b | 0x20);

@@ -216,7 +216,7 @@ void prepare_sql(Session& s) {
   int32_t status = read_parameters(s, cursor);
   const std::string sql = declare_types(s, given);
   if (!status) status = cursor.prepare_own_sql(s, sql);
-  if (!status) status = check_only_statement(s, sql, cursor.statement);
+  if (!status) status = check_only_statement(s, cursor.statement);
   if (!status) status = check_markers(s, cursor.statement, cursor.row.num_parameters);
   if (!status) status = cursor.describe_result(s);
   answer_definition(s, cursor, status, Cursor::For::kStatement);

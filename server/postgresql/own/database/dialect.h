@@ -24,8 +24,6 @@ inline std::string stored_table(std::u16string_view name) {
 // set.
 inline constexpr char kEscapes[] = "E";
 
-inline constexpr bool kMarkersHaveNames = false;
-
 // Around what a client has written, where it stands in the server's own SQL. His functions and
 // operators are those that he finds (full_names.h).
 inline constexpr char kBeginsClients[] = "/*client<*/", kEndsClients[] = "/*>client*/";

@@ -17,7 +17,7 @@ inline std::string declare_types(Session&, const std::string& sql) {
   return sql;
 }
 // PostgreSQL prepares no text with more than one statement.
-inline int32_t check_only_statement(Session&, const std::string&, const Statement&) {
+inline int32_t check_only_statement(Session&, const Statement&) {
   return GXE_SUCCESS;
 }
 // PostgreSQL tells the type of each column, also of those that are computed.

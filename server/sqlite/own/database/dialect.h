@@ -97,8 +97,6 @@ inline constexpr char kGivesIds[] = "INTEGER PRIMARY KEY AUTOINCREMENT";
 // Behind a pattern that is compared with names.
 inline constexpr char kByLetters[] = "";
 
-inline constexpr bool kMarkersHaveNames = true;
-
 // Around what a client has written: functions are the same for all.
 inline constexpr char kBeginsClients[] = "", kEndsClients[] = "";
 

@@ -57,7 +57,8 @@ size_t length_of_number(std::string_view rest) {
   return end;
 }
 
-// "$a::b(anything but blanks)", as in Tcl; other brackets in it count nothing.
+// "$a::b(anything but blanks)", as in Tcl; other brackets in it count nothing. More than there is
+// when the bracket has no end.
 size_t length_of_variable(std::string_view rest) {
   size_t end = 1;
   for (bool has_name = false; end < rest.size(); ++end) {
@@ -66,7 +67,7 @@ size_t length_of_variable(std::string_view rest) {
     } else if (rest[end] == '(' && has_name) {
       while (++end < rest.size() && !is_space(rest[end]) && rest[end] != ')') {
       }
-      return std::min(end + 1, rest.size());
+      return end + 1;
     } else if (rest.substr(end).starts_with("::")) {
       ++end;
     } else {
@@ -128,7 +129,9 @@ size_t Tokens::length_at(size_t place) {
     return end;
   }
   const bool is_variable = first == '$' || first == '@' || first == '#' || first == ':';
-  return is_variable ? length_of_variable(rest) : 1;
+  const size_t length = is_variable ? length_of_variable(rest) : 1;
+  is_open_ |= length > rest.size();
+  return std::min(length, rest.size());
 }
 
 }  // namespace kob::store

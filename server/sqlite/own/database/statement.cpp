@@ -373,11 +373,15 @@ int StatementCache::ask_sqlite(sqlite3* database, std::string_view sql, Prepared
   statement->schema = results.schema;
   prepared_now_ = statement;
   int code = SQLITE_OK, tries = 0;
+  const char* rest = sql.data() + sql.size();
   do {
     code = sqlite3_prepare_v3(database, sql.data(), static_cast<int>(sql.size()),
-                              SQLITE_PREPARE_PERSISTENT, &statement->handle, nullptr);
+                              SQLITE_PREPARE_PERSISTENT, &statement->handle, &rest);
   } while (code == SQLITE_SCHEMA && ++tries < kMostTries);
   prepared_now_ = nullptr;
+  Tokens next(sql.substr(rest - sql.data()));
+  while (*next == ";") next.next();
+  statement->is_followed = bool{next};
   if (results.queue) results.queue->end();
   // SQLite has taken the time while it prepared.
   if (statement->sets_patience) results.queue = nullptr;
@@ -416,6 +420,7 @@ int StatementCache::reword(sqlite3* database, std::unique_ptr<Prepared>* stateme
     made->asked = (*statement)->sql();
     made->spelled = (*statement)->sqlites_sql();
     code = prepare(database, wording.sql, made.get());
+    made->is_followed = (*statement)->is_followed;
     *statement = std::move(made);
   }
   (*statement)->dates = std::move(wording.dates);
@@ -428,7 +433,8 @@ int StatementCache::reword(sqlite3* database, std::unique_ptr<Prepared>* stateme
 
 void StatementCache::give_back(Prepared* statement) noexcept {
   // It has the columns of the day when it was prepared.
-  if (statement->schema != results.schema || statement->is_for_once) return delete statement;
+  if (statement->schema != results.schema || statement->is_for_once || statement->is_followed)
+    return delete statement;
   sqlite3_reset(statement->handle);  // it holds back nobody, and frees its values
   sqlite3_clear_bindings(statement->handle);
   if (statements_.size() == kMost) statements_.erase(statements_.begin());

@@ -94,6 +94,7 @@ struct Prepared {
   bool says_replace = false;   // in its own text, and not in that of a trigger
   bool sets_patience = false;  // how long it waits for others
   bool writes_file = false;    // and not only what is temporary
+  bool is_followed = false;    // by another statement in its text, which SQLite leaves out
   int64_t schema = 0;          // by which it was prepared, see Results::schema
   mutable std::shared_ptr<const ResultTypes> types;  // see computed_types()
   std::string asked, spelled;                        // where SQLite got other words

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstring>
 #include <optional>
 #include <set>
 #include <utility>
@@ -163,13 +164,20 @@ std::vector<Expressions> united_columns(const SqlQuery& query) {
   return columns;
 }
 
-// "%s" and "%%" alone: printf() may want numbers, too.
-static bool formats_texts(std::string_view format) {
+// What printf('%s: %d', day, n) writes as texts: it may want numbers, too.
+static Expressions formatted_texts(const std::vector<SqlExpression>& parts) {
+  const std::string_view format = parts[0].word;
+  Expressions found;
+  size_t next = 1;
   for (size_t i = format.find('%'); i < format.size(); i = format.find('%', i + 1)) {
-    i = format.find_first_not_of("-+ 0123456789.,!#*", i + 1);
-    if (i == format.npos || (format[i] != 's' && format[i] != '%')) return false;
+    for (++i; i < format.size() && std::strchr("-+ 0123456789.,!#*l", format[i]); ++i)
+      next += format[i] == '*';  // a width
+    if (i < format.size() && format[i] == '%') continue;
+    if (i < format.size() && next < parts.size() && std::strchr("sqQwz", format[i]))
+      found.push_back(&parts[next]);
+    ++next;
   }
-  return true;
+  return found;
 }
 
 Expressions texts_for(const SqlExpression& function) {
@@ -202,11 +210,13 @@ Expressions texts_for(const SqlExpression& function) {
   const auto is = [&](std::string_view name) { return is_same_word(function.word, name); };
   Expressions found;
   if (function.kind != Kind::kFunction || function.parts.empty()) return found;
+  const bool formats = is("printf") || is("format");
+  if (formats && function.parts[0].kind == Kind::kText) return formatted_texts(function.parts);
   size_t first = std::ranges::any_of(kOfTexts, is)   ? 0
                  : std::ranges::any_of(kOfDates, is) ? 1
                  : is("strftime")                    ? 2
+                 : formats                           ? 1
                                                      : function.parts.size();
-  if ((is("printf") || is("format")) && formats_texts(function.parts[0].word)) first = 0;
   for (; first < function.parts.size(); ++first) found.push_back(&function.parts[first]);
   return found;
 }

@@ -15,12 +15,6 @@ namespace {
 
 using Kind = SqlExpression::Kind;
 
-bool says(std::string_view word, std::string_view sql) {
-  for (Tokens token(sql); token; token.next())
-    if (token.is(word)) return true;
-  return false;
-}
-
 // Can a sub-select have rows of the table?
 bool may_read(Session& s, const SqlStatement& update, const SqlExpression& select) {
   return std::ranges::any_of(queries_of(update), [&](const SqlQuery* query) {
@@ -113,9 +107,9 @@ bool write_values(const SqlStatement& update, const char* begin, std::string* va
 bool may_ask_itself(std::string_view sql) {
   const Tokens first(sql);
   const bool inserts = first.is("INSERT") || first.is("REPLACE");
-  if (inserts && !says("CONFLICT", sql) && !says("RETURNING", sql)) return false;
+  if (inserts && !says_word(sql, "CONFLICT") && !says_word(sql, "RETURNING")) return false;
   return (inserts || first.is("UPDATE") || first.is("DELETE") || first.is("WITH")) &&
-         says("SELECT", sql);
+         says_word(sql, "SELECT");
 }
 
 bool asks_itself(Session& s, const SqlStatement& statement, const SqlExpression& e) {

@@ -1,8 +1,10 @@
 #include "own/sql/fractions.h"
 
 #include <algorithm>
+#include <memory>
 #include <optional>
 #include <set>
+#include <vector>
 
 #include "own/database/columns.h"
 #include "own/database/decimal_number.h"
@@ -24,7 +26,8 @@ using Kind = SqlExpression::Kind;
 class Fractions {
  public:
   Fractions(Session& s, const WordedText& text, bool is_kept)
-      : statement_(text.tree()),
+      : s_(s),
+        statement_(text.tree()),
         is_kept_(is_kept || statement_.makes_view()),
         types_(text.types(s)),
         edits_(text.sql()) {}
@@ -49,6 +52,7 @@ class Fractions {
   void write_digits(const SqlExpression& e);
   void cast(const SqlExpression& e);
   void cast_to_whole(const SqlExpression& e, const SqlExpression& given);
+  void cast_to_whole_kept(const SqlExpression& value);
   void keep_rest(const SqlExpression& e);
   void round(const SqlExpression& e);
   void shorten(const SqlExpression& e, const std::string& function);
@@ -57,9 +61,11 @@ class Fractions {
   bool is_real(const SqlExpression& e);
   bool may_be_whole(const SqlExpression& e);
 
+  Session& s_;
   const SqlStatement& statement_;
   const bool is_kept_;  // for other programs, too, which don't know our functions
   ExpressionTypes& types_;
+  std::unique_ptr<ExpressionTypes> types_by_markers_;  // where all that is bound is whole
   SqlEdits edits_;
   std::set<const SqlExpression*> parts_;  // of what is rounded as a whole
 };
@@ -179,13 +185,18 @@ bool Fractions::is_real(const SqlExpression& e) {
   return e.kind == Kind::kName && is_declared(types_.declaration(e));
 }
 
-// "n / ?", "(n + ?) / 2" and "coalesce(?, 1) / 2": what is bound decides, and SQLite goes by that.
+// "n / ?", "(n + ?) / 2", "coalesce(?, 1) / 2" and "SELECT c / 2 FROM (SELECT n * ? AS c ...)":
+// what is bound decides, and SQLite goes by that.
 bool Fractions::may_be_whole(const SqlExpression& e) {
-  const ExpressionType type = types_.of(e);
-  const bool is_whole = holds_whole_numbers(type.kob_type) && !is_numeric(type);
-  if (e.kind == Kind::kMarker || is_whole) return true;
-  return (is_arithmetic(e) || e.is("%")) &&
-         std::ranges::all_of(e.parts, [this](const auto& part) { return may_be_whole(part); });
+  if (!types_by_markers_) {
+    int count = 0;
+    visit(statement_, [&](const SqlExpression& one) { count = std::max(count, one.place); });
+    if (!count) return false;  // of what has a fraction by itself
+    types_by_markers_ = std::make_unique<ExpressionTypes>(
+        s_, statement_, std::vector<DeclaredType>(count, {GX_INT64_TYPE, 0}));
+  }
+  const ExpressionType type = types_by_markers_->of(e);
+  return holds_whole_numbers(type.kob_type) && !is_numeric(type);
 }
 
 // Is it a double for PostgreSQL, too? Then it goes to the even number, and 2.5 to 2.
@@ -304,9 +315,23 @@ void Fractions::cast(const SqlExpression& e) {
 // "(r / 2)::integer", where kob_rounded() stands for all numbers by now.
 void Fractions::cast_to_whole(const SqlExpression& e, const SqlExpression& given) {
   const SqlExpression& value = e.parts[0];
-  if (&given == &value || is_kept_ || !is_double(given)) return;
+  if (is_kept_) return cast_to_whole_kept(value);
+  if (&given == &value || !is_double(given)) return;
   edits_.replace(value.word, "kob_new_number");
   edits_.replace(value.parts[1].text, std::to_string(type_of(e.word).kob_type) + ", 0, 0");
+}
+
+// Definitions have "CASE typeof(r) WHEN 'real' THEN round(r, 0) ELSE r END" for it, which makes 3
+// of 2.5.
+void Fractions::cast_to_whole_kept(const SqlExpression& value) {
+  if (value.kind != Kind::kCase || !value.parts[0].calls("typeof")) return;
+  const SqlExpression &real = value.parts[0].parts[0], &rounded = value.parts[2];
+  if (!is_double(real)) return;
+  const std::string r(real.text);
+  edits_.surround(rounded.text,
+                  "CASE abs(" + r + " - CAST(" + r + " AS integer)) WHEN 0.5 THEN 2 * round(" + r +
+                      " / 2) ELSE ",
+                  " END");
 }
 
 // "a * b", and not "SELECT *", "v.*" or "count(*)".

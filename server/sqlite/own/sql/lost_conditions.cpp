@@ -11,9 +11,7 @@ namespace kob::store {
 
 static bool joins_outwards(const SqlSelect& select) {
   return std::ranges::any_of(select.from, [](std::string_view piece) {
-    for (Tokens token(piece); token; token.next())
-      if (token.is("RIGHT") || token.is("FULL")) return true;
-    return false;
+    return says_word(piece, "RIGHT") || says_word(piece, "FULL");
   });
 }
 

@@ -9,6 +9,7 @@
 #include "own/database/decimal_number.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/sql/expression_types.h"
+#include "own/sql/fractions.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
 #include "own/sql/worded_text.h"
@@ -123,10 +124,15 @@ bool is_whole_column(const SqlExpression& e, ExpressionTypes& types) {
   return e.kind == Kind::kName && holds_whole_numbers(type_of(types.declaration(e)).kob_type);
 }
 
-// "r = '0.1'", "r = ?" and "r IN (0.1, 0.5)", where r is a "float4": of such values it has 32 bits,
-// as PostgreSQL compares them. Only "r = 0.1" and "r IN (0.1)" are never true.
-bool shorten_reals(const SqlExpression& e, const Expressions& all, ExpressionTypes& types,
-                   SqlEdits* edits) {
+bool is_cast_to_real(const SqlExpression& e) {
+  return e.kind == Kind::kCast && (is_same_word(e.word, "real") || is_same_word(e.word, "float4"));
+}
+
+// "r = '0.1'", "r = ?", "r = CAST(0.1 AS real)" and "r IN (0.1, 0.5)", where r is a "float4": of
+// such values it has 32 bits, as PostgreSQL compares them. Only "r = 0.1" and "r IN (0.1)" are
+// never true.
+bool shorten_reals(const SqlExpression& e, const Expressions& all, bool is_kept,
+                   ExpressionTypes& types, SqlEdits* edits) {
   const auto is_short = [&](const SqlExpression* one) {
     return !may_be_text(one) && !is_whole_column(*one, types) &&
            types.of(*one).kob_type == GX_FLOAT32_TYPE;
@@ -135,15 +141,14 @@ bool shorten_reals(const SqlExpression& e, const Expressions& all, ExpressionTyp
   if (has_rows || std::ranges::none_of(all, is_short)) return false;
   const bool has_list = e.is("IN") && all.size() > 2;
   for (const SqlExpression* one : all) {
-    const bool is_cast = one->kind == Kind::kCast && is_same_word(one->word, "real"),
-               is_listed = one->kind == Kind::kNumber && has_list,
-               is_literal = one->kind == Kind::kText || is_listed;
-    // Definitions are for other programs, too, which know no functions of ours.
-    const NewNumber number =
-        is_literal ? new_number(unquoted(one->word), GX_FLOAT32_TYPE) : NewNumber();
-    if (is_literal && number.why.empty())
+    const bool is_cast = is_cast_to_real(*one), is_meant = is_cast || may_be_text(one);
+    if (!is_meant && !has_list) continue;
+    const SqlExpression& given = is_cast ? one->parts[0] : *one;
+    const NewNumber number = new_number(
+        given.kind == Kind::kText ? unquoted(given.word) : text_of_number(given), GX_FLOAT32_TYPE);
+    if (number.why.empty())
       edits->replace(one->text, literal_of(number));
-    else if (may_be_text(one) || is_cast || is_listed)
+    else if (is_meant && !is_kept)
       edits->surround(one->text, "kob_new_number(", behind_new_number(GX_FLOAT32_TYPE));
   }
   return true;
@@ -168,10 +173,12 @@ void keep_digits(const Expressions& all, SqlEdits* edits) {
 
 }  // namespace
 
-std::string with_numbers_beside_texts(Session& s, const WordedText& text) {
+std::string with_numbers_beside_texts(Session& s, const WordedText& text, bool is_kept) {
   const std::string_view sql = text.sql();
-  const bool may_list = has_letters_of(sql, " in") || has_letters_of(sql, " real");
-  if (sql.find_first_of("'?") == sql.npos && !may_list && !has_long_number(sql)) return {};
+  const auto says = [&](std::string_view word) { return says_word(sql, word); };
+  if (sql.find_first_of("'?") == sql.npos && !says("IN") && !says("real") && !says("float4") &&
+      !has_long_number(sql))
+    return {};
   const SqlStatement& statement = text.tree();
   if (!statement.is_whole()) return {};
   ExpressionTypes& types = text.types(s);
@@ -183,7 +190,7 @@ std::string with_numbers_beside_texts(Session& s, const WordedText& text) {
     if (take_for_one_of(e, types, &edits)) return;
     const Expressions all = compared(e);
     keep_digits(all, &edits);
-    if (shorten_reals(e, all, types, &edits)) return;
+    if (shorten_reals(e, all, is_kept || statement.makes_view(), types, &edits)) return;
     const auto counts_days = [&](const auto* one) {
       return !is_whole_column(*one, types) && is_number_of_days(types.of(*one));
     };

@@ -17,8 +17,9 @@ namespace kob::store {
 class Session;
 class WordedText;
 
-// The statement with such numbers; empty where it needs none.
-std::string with_numbers_beside_texts(Session& s, const WordedText& text);
+// The statement with such numbers; empty where it needs none. `is_kept`: for other programs, too,
+// which know no functions of ours.
+std::string with_numbers_beside_texts(Session& s, const WordedText& text, bool is_kept = false);
 
 }  // namespace kob::store
 

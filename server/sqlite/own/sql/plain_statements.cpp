@@ -178,6 +178,7 @@ bool PlainStatement::take_value(const Written& column) {
   const size_t begin = literal.data() - sql_.data();
   wording_.sql.append(sql_.substr(copied_, begin - copied_)).append(held);
   copied_ = begin + literal.size();
+  if (token_.begin() == copied_) wording_.sql += ' ';  // "SET day = '2021-01-31'WHERE"
   return true;
 }
 

@@ -55,7 +55,7 @@ Wording word_kept(Session& s, std::string_view statement, const std::vector<Foun
   text.take(with_joined_columns(s, text));
   text.take(with_compared_columns(s, text));
   text.take(with_fractions_kept(s, text));
-  text.take(with_numbers_beside_texts(s, text));
+  text.take(with_numbers_beside_texts(s, text, true));
   return text.wording(DatedStatement(s, text, tables, DatedStatement::For::kKeeping).word());
 }
 

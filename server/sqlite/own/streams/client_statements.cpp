@@ -1,7 +1,5 @@
 #include "own/streams/client_statements.h"
 
-#include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "own/session/strange_parts.h"
@@ -10,10 +8,8 @@
 
 namespace kob::store {
 
-int32_t check_only_statement(Session& s, const std::string& sql, const Statement& first) {
-  const size_t length = std::min(sql.size(), std::strlen(first.sql()));
-  const Statement next = s.database.prepare(sql.substr(length));
-  if (next.says_nothing()) return GXE_SUCCESS;  // blanks and comments
+int32_t check_only_statement(Session& s, const Statement& first) {
+  if (!first.prepared().is_followed) return GXE_SUCCESS;
   return s.error(GXE_DBMS_ERROR, kMisuse, u"there is more than one statement");
 }
 

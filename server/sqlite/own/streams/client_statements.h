@@ -14,7 +14,7 @@
 namespace kob::store {
 
 // Of a text only the first statement is prepared. That the others don't run must be told.
-int32_t check_only_statement(Session& s, const std::string& sql, const Statement& first);
+int32_t check_only_statement(Session& s, const Statement& first);
 // The types of its columns that their declarations don't tell: of what is computed, and of what
 // several SELECTs have in common. A kob_type of 0 for all others; nothing when there are none.
 // `markers` has the types of the bound values. Nothing is run for it.
