@@ -1,6 +1,8 @@
 #include "client/parquet/values.h"
 
+#include <algorithm>
 #include <cmath>
+#include <type_traits>
 
 #include "base/system/codepage.h"
 #include "kob/status.h"
@@ -11,11 +13,23 @@ namespace {
 constexpr double kDay = 86'400e6;  // in microseconds
 constexpr int64_t kUnixToOle = 25569;
 
+// Most texts are, and their units are the bytes.
+template <class Unit>
+bool is_ascii(std::basic_string_view<Unit> text) {
+  std::make_unsigned_t<Unit> all = 0;
+  for (const Unit unit : text) all |= unit;
+  return all < 0x80;
+}
+
 template <class From, class To, class Convert>
 int32_t convert(std::basic_string_view<From> from, size_t room, Convert&& call,
                 std::basic_string<To>* to) {
+  if (is_ascii(from)) {
+    to->resize(from.size());
+    std::ranges::copy(from, to->begin());
+    return GXE_SUCCESS;
+  }
   to->clear();
-  if (from.empty()) return GXE_SUCCESS;
   if (room > INT32_MAX) return GXE_BUFFER_TOO_SMALL;
   int32_t length = 0;
   to->resize(room);
