@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <type_traits>
 
 #include "base/system/codepage.h"
+#include "base/system/is_ascii.h"
 #include "kob/status.h"
 
 namespace kob::parquet {
@@ -12,14 +12,6 @@ namespace {
 
 constexpr double kDay = 86'400e6;  // in microseconds
 constexpr int64_t kUnixToOle = 25569;
-
-// Most texts are, and their units are the bytes.
-template <class Unit>
-bool is_ascii(std::basic_string_view<Unit> text) {
-  std::make_unsigned_t<Unit> all = 0;
-  for (const Unit unit : text) all |= unit;
-  return all < 0x80;
-}
 
 template <class From, class To, class Convert>
 int32_t convert(std::basic_string_view<From> from, size_t room, Convert&& call,
