@@ -291,6 +291,8 @@ int main() {
   compare(
       "write points", "by hand", [&] { files.write(ours(), kRows); },
       [&] { parquet.write(few, kRows); }, 2);
+  // By hand all processors unpack the file, into memory. Here it is two, since each holds a whole
+  // group of rows, and one thread takes row after row.
   compare(
       "read points", "by hand", [&] { files.read(few); },
       [&] { parquet.read(few, "id, name, number, ST_AsWKB(shape)"); }, 2);

@@ -1,5 +1,6 @@
 // Rows of a number, a text, a date and a point: packed into blocks, sent to another thread and
-// unpacked there, beside a plain copy of the same bytes.
+// unpacked there, beside a plain copy of the same bytes. That is no rival but the floor: it looks
+// at no value, and stays in the processor's cache.
 #include <cstring>
 #include <string>
 #include <thread>

@@ -1,4 +1,7 @@
-// Windows over a table of 100,000 small areas, beside the tree that GEOS offers for it.
+// Windows over a table of 100,000 small areas, beside the tree that GEOS offers for it. That one is
+// built once and has the boxes side by side. The table may change while it is searched, and has
+// them in its shapes, which lie anywhere in memory: where boxes are all that is asked for, this
+// shows.
 #include <geos_c.h>
 
 #include <random>

@@ -155,6 +155,9 @@ class Writer {
         order_(big_endian ? 0 : 1) {}
 
   std::vector<uint8_t> write() {
+    // The numbers in front of parts mostly take less than the separators between them.
+    constexpr size_t kBegin = 32;
+    bytes_.reserve(kBegin + 8 * (size_t{2} + has_z_ + has_m_) * shape_.num_points);
     const uint32_t single = base_type(shape_) == GX_POINT_SHAPE ? kPoint
                             : base_type(shape_) == GX_AREA      ? kPolygon
                                                                 : kLineString;

@@ -9,6 +9,8 @@
 #include <span>
 #include <utility>
 
+#include "base/system/is_ascii.h"
+
 namespace kob {
 namespace {
 
@@ -41,12 +43,6 @@ class Buffer {
  private:
   WChar* end_;
 };
-
-template <class Unit>
-bool is_ascii(std::basic_string_view<Unit> text) {
-  return std::all_of(text.begin(), text.end(),
-                     [](Unit unit) { return std::make_unsigned_t<Unit>(unit) < 0x80; });
-}
 
 // What a precision leaves of a text: that many characters, none of them cut. An array without a
 // terminator may be shown so, hence nothing is read behind them.

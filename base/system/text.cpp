@@ -4,18 +4,12 @@
 
 #include <algorithm>
 
+#include "base/system/is_ascii.h"
 #include "base/system/whole_characters.h"
 
 namespace kob {
 namespace {
 
-// Most texts are, and their units are the bytes.
-template <class Unit>
-bool is_ascii(std::basic_string_view<Unit> text) {
-  std::make_unsigned_t<Unit> all = 0;
-  for (const Unit unit : text) all |= unit;
-  return all < 0x80;
-}
 void copy_ascii(TextView text, char* bytes) {
   for (size_t i = 0; i < text.size(); ++i) bytes[i] = static_cast<char>(text[i]);
 }

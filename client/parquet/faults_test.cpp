@@ -124,6 +124,12 @@ TEST_F(Faults, CostOnlyTheValuesThatHaveThem) {
   GX_connection_free(connection);
 }
 
+TEST_F(Faults, CostOnlyThePointsThatHaveThem) {
+  use(testdata("odd_points.parquet"));
+  const std::string bad = std::to_string(GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(read_file(), (Rows{{1, "POINT (1 2)"}, {2, bad}, {3, "nil"}, {4, "POINT (1 2)"}}));
+}
+
 // The file lists "Point" and "Point Z". The store is one of points as the first one is.
 TEST_F(Faults, TakeNoHeightsAndMeasuresFromShapes) {
   use(testdata("heights.parquet"));

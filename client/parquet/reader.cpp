@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <span>
 #include <utility>
 
+#include "base/feature/ewkb.h"
 #include "base/feature/feature.h"
 #include "base/protocol/row_values.h"
 #include "client/files/external_file.h"
@@ -188,7 +190,9 @@ class Reader : public OpenFile {
   int64_t number_ = 0;                     // of the present row, from 1 on
   std::vector<int16_t> places_;            // of the selected columns in the row of the stream
   const GX_COLUMN_DEF* reader_ = nullptr;  // the columns of that row
-  OwnShape shape_;                         // these two are used for one value after the other
+  // These are used for one value after the other:
+  OwnShape shape_;
+  std::optional<EwkbReader> points_;  // in the reference of that
   std::u16string text_;
 };
 
@@ -351,15 +355,25 @@ int32_t Reader::store_text(std::string_view bytes, int32_t size, void*& buffer) 
   return GXE_SUCCESS;
 }
 
+// Well-known binary of one point, as nearly all programs write it, without heights and measures.
+bool is_plain_point(std::string_view wkb) {
+  constexpr std::string_view kBegin("\1\1\0\0\0", 5);
+  return wkb.size() == kBegin.size() + sizeof(GX_POINT) && wkb.starts_with(kBegin);
+}
+
 // Into the row's own record, in the form in which the stream has its shapes. Invalid ones are
-// repaired: many files have some, and few other programs mind.
+// repaired: many files have some, and few other programs mind. Points break no rules, and go there
+// directly.
 int32_t Reader::store_shape(const GX_FILEINFO& info, std::string_view wkb, uint32_t mask,
                             GX_SHAPE* feature) {
   if (!shape_) {
     GX_SHAPE* made = nullptr;
     if (int32_t status = GX_shape_create(info.layer.coordref, &made)) return status;
     shape_.reset(made);
+    points_.emplace(*made->coordref, 0);
   }
+  StoredFeature point;
+  if (is_plain_point(wkb) && !points_->read(wkb, &point)) return take_feature(point, feature);
   GX_SHAPE* shape = shape_.get();
   if (wkb.size() > INT32_MAX) return GXE_TOO_MANY_POINTS;
   if (int32_t code = TqShapeFromWkbBounded(reinterpret_cast<const uint8_t*>(wkb.data()),

@@ -8,6 +8,7 @@
 //   any_system     GeoParquet whose metadata are 600 characters: "{}" and blanks
 //   arrow          an encoding of shapes that we don't read
 //   faults         areas, of which some are none
+//   odd_points     one of each byte order, one that is too far off, and an empty one
 //   latin1         two towns, of which Zürich is no UTF-8
 //   heights        points without and with heights, and one with a measure, which its list lacks
 //   limits         a NUL character, infinity, and a day of the year 500,000

@@ -1,8 +1,10 @@
 #include "client/parquet/values.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/system/codepage.h"
+#include "base/system/is_ascii.h"
 #include "kob/status.h"
 
 namespace kob::parquet {
@@ -14,8 +16,12 @@ constexpr int64_t kUnixToOle = 25569;
 template <class From, class To, class Convert>
 int32_t convert(std::basic_string_view<From> from, size_t room, Convert&& call,
                 std::basic_string<To>* to) {
+  if (is_ascii(from)) {
+    to->resize(from.size());
+    std::ranges::copy(from, to->begin());
+    return GXE_SUCCESS;
+  }
   to->clear();
-  if (from.empty()) return GXE_SUCCESS;
   if (room > INT32_MAX) return GXE_BUFFER_TOO_SMALL;
   int32_t length = 0;
   to->resize(room);
