@@ -319,8 +319,10 @@ std::u16string told_name(std::u16string_view table) {
 }
 
 void keep_table(Session& s, std::u16string_view table) {
-  wait_for(s, std::u16string(table));
+  const std::u16string name(table);
+  wait_for(s, name);
   s.database.looks().renew();
+  look_for(s, name, "");  // its entries follow it
 }
 
 int32_t check_users_table(Session& s, std::u16string_view table) {
