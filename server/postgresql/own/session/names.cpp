@@ -77,6 +77,9 @@ bool writes_rows(const Session& s) {
                               StreamDeleteTable,
                               StreamDeleteTableByLogfile,
                               ExecuteDeleteTable,
+                              StreamDeleteByIds,
+                              StreamSyncDeleteByIds,
+                              StreamDeleteWhere,
                               DeleteRow};
   return std::ranges::find(kAll, s.command) != std::end(kAll);
 }
@@ -98,6 +101,7 @@ bool is_as_it_was(Session& s, Database::Meant* meant) {
     name.empty() ? watch.bind_null(i) : watch.bind(i, std::string_view(name));
   }
   const std::string moment(watch.step() ? watch.bytes(0) : "");
+  if (writes_rows(s)) s.database.backend().keep_locks();
   // The table may have gone, and a look tells. But nobody waits for it twice.
   Failure failure = s.database.has_failure() ? s.database.take_failure() : Failure();
   if (failure.is(kWaitedInVain) && writes_rows(s)) s.database.note(std::move(failure));
@@ -320,9 +324,9 @@ std::u16string told_name(std::u16string_view table) {
 
 void keep_table(Session& s, std::u16string_view table) {
   const std::u16string name(table);
-  wait_for(s, name);
   s.database.looks().renew();
-  look_for(s, name, "");  // its entries follow it
+  if (!writes_rows(s)) wait_for(s, name);
+  full_name(s, name);  // its entries follow it
 }
 
 int32_t check_users_table(Session& s, std::u16string_view table) {
