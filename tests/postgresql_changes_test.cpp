@@ -239,16 +239,22 @@ TEST_F(PostgresqlChanges, ToNamesAreAwaitedByWhoeverWrites) {
       }
 }
 
-// ... and who drops one takes nothing from the other.
-TEST_F(PostgresqlChanges, ToNamesAreAwaitedByWhoeverDropsATable) {
-  store_.psql("CREATE TABLE u (id integer)");
+// ... and who empties or drops one takes nothing from the other.
+TEST_F(PostgresqlChanges, ToNamesAreAwaitedByWhoeverEndsATable) {
   ASSERT_EQ(register_table(handle_, "t", "id"), 0);
   ASSERT_EQ(kob::test::archive_table(handle_, "t", "past"), 0);
-  {
-    const kob::test::Sleeper other(store_, std::string(kExchange) + "SELECT pg_sleep(0.3); COMMIT");
-    EXPECT_EQ(GX_table_delete(handle_, "t"), 0);
+  for (const auto end : {&GX_table_truncate, &GX_table_delete}) {
+    store_.psql("CREATE TABLE u AS SELECT 7 AS a");
+    {
+      const kob::test::Sleeper other(store_,
+                                     std::string(kExchange) + "SELECT pg_sleep(0.3); COMMIT");
+      EXPECT_EQ(end(handle_, "t"), 0);
+    }
+    EXPECT_EQ(store_.psql("SELECT a, history_table FROM u, kob_store.kob_archives"),
+              "5|public.past");
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM past WHERE until < '9999-01-01'"), "0");
+    store_.psql("DROP TABLE IF EXISTS t; ALTER TABLE u RENAME TO t");
   }
-  EXPECT_EQ(store_.psql("SELECT a, history_table FROM u, kob_store.kob_archives"), "5|public.past");
 }
 
 // As a nightly script does it.
