@@ -2,8 +2,12 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <functional>
 #include <string>
+#include <utility>
 
+#include "tests/support/archive.h"
+#include "tests/support/sleeper.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -179,6 +183,78 @@ TEST_F(PostgresqlChanges, ToNamesKeepNobodyFromATable) {
   EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
   GX_stream_free(others);
   GX_connection_free(other);
+}
+
+constexpr char kExchange[] =
+    "BEGIN; ALTER TABLE t RENAME TO x; ALTER TABLE u RENAME TO t; ALTER TABLE x RENAME TO u; ";
+
+// Who writes waits for whoever exchanges tables just now, and goes by what has the name then.
+TEST_F(PostgresqlChanges, ToNamesAreAwaitedByWhoeverWrites) {
+  // Where one has its ids the other has those of another row.
+  store_.psql(
+      "DROP TABLE t; CREATE TABLE t (id integer PRIMARY KEY, nr integer NOT NULL UNIQUE, a "
+      "integer); CREATE TABLE u (id integer NOT NULL UNIQUE, nr integer PRIMARY KEY, a integer)");
+  ASSERT_EQ(register_table(handle_, "t", "id", GX_ROWID_USER), 0);
+  ASSERT_EQ(register_table(handle_, "u", "nr", GX_ROWID_USER), 0);
+  const std::pair<const char*, std::function<int32_t(GX_STREAM*)>> ways[] = {
+      {"delete_row", [](GX_STREAM* stream) { return GX_stream_delete_row64(stream, "t", 1); }},
+      {"delete_by_id_list",
+       [](GX_STREAM* stream) {
+         const int64_t ids[] = {1, 10, 11, 12, 13, 14};
+         return GX_stream_delete_by_id_list64(stream, "t", ids, std::size(ids));
+       }},
+      {"set_row", [](GX_STREAM* stream) {
+         const char* column = "a";
+         const int32_t a = 7;
+         int32_t status = GX_stream_set_row64(stream, "t", 1, 1, &column);
+         if (!status) status = GX_stream_set_integer(stream, 1, &a);
+         return status ? status : GX_stream_execute(stream);
+       }}};
+  std::string ids = "nr", others = "id";
+  for (const bool is_new : {false, true})
+    for (const bool in_transaction : {false, true})
+      for (const auto& [what, write] : ways) {
+        SCOPED_TRACE(std::string(what) + (is_new ? " first" : "") +
+                     (in_transaction ? " in a transaction" : ""));
+        store_.psql(
+            "TRUNCATE t, u; INSERT INTO t VALUES (1, 2, 0), (2, 1, 0); INSERT INTO u TABLE t");
+        GX_CONNECTION* const user = is_new ? new_connection() : handle_;
+        GX_STREAM* stream = nullptr;
+        ASSERT_EQ(GX_stream_create(user, &stream), 0);
+        if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(user), 0);
+        {
+          // Somebody else may have followed the names already, of which a transaction isn't told.
+          const kob::test::Sleeper other(
+              store_, std::string(kExchange) +
+                          (in_transaction ? "SELECT kob_store.kob_follow_names(); " : "") +
+                          "SELECT pg_sleep(0.3); COMMIT");
+          EXPECT_EQ(write(stream), 0);
+        }
+        if (in_transaction) EXPECT_EQ(GX_connection_commit_transaction(user), 0);
+        EXPECT_EQ(store_.psql("SELECT " + ids + " FROM t WHERE a = 0"), "2");
+        EXPECT_EQ(store_.psql("SELECT count(*) FROM u WHERE a = 0"), "2");
+        std::swap(ids, others);
+        GX_stream_free(stream);
+        if (is_new) GX_connection_free(user);
+      }
+}
+
+// ... and who empties or drops one takes nothing from the other.
+TEST_F(PostgresqlChanges, ToNamesAreAwaitedByWhoeverEndsATable) {
+  ASSERT_EQ(register_table(handle_, "t", "id"), 0);
+  ASSERT_EQ(kob::test::archive_table(handle_, "t", "past"), 0);
+  for (const auto end : {&GX_table_truncate, &GX_table_delete}) {
+    store_.psql("CREATE TABLE u AS SELECT 7 AS a");
+    {
+      const kob::test::Sleeper other(store_,
+                                     std::string(kExchange) + "SELECT pg_sleep(0.3); COMMIT");
+      EXPECT_EQ(end(handle_, "t"), 0);
+    }
+    EXPECT_EQ(store_.psql("SELECT a, history_table FROM u, kob_store.kob_archives"),
+              "5|public.past");
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM past WHERE until < '9999-01-01'"), "0");
+    store_.psql("DROP TABLE IF EXISTS t; ALTER TABLE u RENAME TO t");
+  }
 }
 
 // As a nightly script does it.

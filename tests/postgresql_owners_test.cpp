@@ -230,15 +230,13 @@ TEST_F(PostgresqlOwners, KeepNobodyFromPostingByChangedColumns) {
 // Who makes a table anew and exchanges the names forgets that others work in its branches, or read
 // its past. They would change the new one for all, and take its rows for those of the past.
 TEST_F(PostgresqlOwners, TellOthersThatATableWasMadeAnew) {
-  const std::pair<Kind, int32_t> refusals[] = {{kVersions, GXE_TABLE_NOT_MULTIVERSION},
-                                               {kBranches, GXE_TABLE_NOT_MULTIBRANCH},
-                                               {kArchive, GXE_ARCHIVING_DISABLED}};
+  enum Way { kRenamed, kDropped, kRegistered };  // and what ends it
   const std::string anew =
       "; ALTER TABLE a.other RENAME TO roads; GRANT ALL ON a.roads TO " + editor_;
   store_.psql("CREATE TABLE plain AS SELECT 'x' AS name; GRANT ALL ON plain TO " + editor_);
-  for (const auto& [kind, refusal] : refusals) {
-    for (const bool is_dropped : {false, true}) {
-      SCOPED_TRACE(make_table(kind) + (is_dropped ? " dropped" : " renamed"));
+  for (const Kind kind : {kVersions, kBranches, kArchive}) {
+    for (const Way way : {kRenamed, kDropped, kRegistered}) {
+      SCOPED_TRACE(make_table(kind) + " " + std::to_string(way));
       GX_CONNECTION* const editor = new_connection(editor_);
       EXPECT_EQ(add_row(editor, kind, "Bern"), 0) << why(editor);
       int64_t state = 0;
@@ -270,27 +268,33 @@ TEST_F(PostgresqlOwners, TellOthersThatATableWasMadeAnew) {
         return status;
       };
       EXPECT_EQ(use("a.roads", false), 0) << told;
-      as(owner_, "CREATE TABLE a.other AS SELECT * FROM a.roads; " +
-                     std::string(is_dropped ? "DROP TABLE a.roads"
-                                            : "ALTER TABLE a.roads RENAME TO former") +
-                     anew);
+      GX_CONNECTION* const owner = new_connection(owner_);
+      as(owner_,
+         "CREATE TABLE a.other AS SELECT * FROM a.roads; ALTER TABLE a.other ADD PRIMARY "
+         "KEY (id)");
+      if (way == kRegistered) EXPECT_EQ(register_table(owner, "a.other", "id"), 0) << why(owner);
+      as(owner_,
+         (way == kDropped ? "DROP TABLE a.roads" : "ALTER TABLE a.roads RENAME TO former") + anew);
       for (const bool writes : {false, true}) {
-        EXPECT_EQ(use("a.roads", writes), refusal) << told;
+        EXPECT_EQ(use("a.roads", writes), GXE_TABLE_NOT_REGISTERED) << told;
         EXPECT_NE(told.find("was made anew by SQL"), told.npos) << told;
       }
       for (const bool writes : {false, true}) EXPECT_EQ(use("plain", writes), 0) << told;
       EXPECT_EQ(store_.psql("SELECT count(*) FROM a.roads WHERE name = 'x'"), "0");
-      if (is_dropped) {
-        as(owner_, "ALTER TABLE a.roads ADD PRIMARY KEY (id)");
-        GX_CONNECTION* const owner = new_connection(owner_);
-        EXPECT_EQ(register_table(owner, "a.roads", "id"), 0) << why(owner);
-        GX_connection_free(owner);
-      } else {
+      if (way == kRenamed) {
         as(owner_, "ALTER TABLE a.roads RENAME TO other; ALTER TABLE a.former RENAME TO roads");
+      } else if (way == kDropped) {
+        EXPECT_EQ(register_table(owner, "a.roads", "id"), 0) << why(owner);
+      } else {
+        GX_REGINFO* registration = nullptr;
+        GX_reginfo_create(&registration);
+        EXPECT_EQ(GX_registration_get_info(owner, "a.roads", registration), 0);
+        EXPECT_EQ(GX_registration_alter(owner, registration), 0) << why(owner);
+        GX_reginfo_free(registration);
       }
       EXPECT_EQ(use("a.roads", false), 0) << told;
-      GX_connection_free(editor);
-      as(owner_, "DROP TABLE a.roads; DROP TABLE IF EXISTS a.other, a.past");
+      for (GX_CONNECTION* connection : {editor, owner}) GX_connection_free(connection);
+      as(owner_, "DROP TABLE a.roads; DROP TABLE IF EXISTS a.other, a.former, a.past");
     }
   }
 }

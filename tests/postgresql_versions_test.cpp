@@ -937,9 +937,8 @@ TEST_F(PostgresqlVersions, AreChosenForAView) {
   EXPECT_EQ(run("SELECT 1 FROM parcels_now"), GXE_TABLE_NOT_FOUND);
 }
 
-// Others may look for them there only as long as they are somewhere, and nobody has told the new
-// name.
-TEST_F(PostgresqlVersions, AreNotMissedInANewTableForGood) {
+// Others may look for them there only as long as nobody has told them of the new name.
+TEST_F(PostgresqlVersions, AreNotMissedWhereAClientHasRenamedTheirTable) {
   ASSERT_GT(insert(0, {1, 10}), 0);
   give_versions();
   const int64_t state = edit(0);
@@ -953,9 +952,7 @@ TEST_F(PostgresqlVersions, AreNotMissedInANewTableForGood) {
   store_.psql("CREATE TABLE parcels AS SELECT 7 AS id, 7 AS n");
   EXPECT_EQ(read("parcels"), 0) << last_error();
   store_.psql("DROP TABLE former; CREATE TABLE former AS TABLE parcels");
-  EXPECT_EQ(read("former"), GXE_TABLE_NOT_MULTIVERSION);
-  store_.psql("DROP TABLE kob_v1");
-  EXPECT_EQ(read("former"), 0) << last_error();
+  EXPECT_EQ(read("former"), GXE_TABLE_NOT_REGISTERED);
 }
 
 // At a state the server writes what a view asks into its own SQL.

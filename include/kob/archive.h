@@ -19,7 +19,7 @@
  *   GX_stream_set_branch_moment(stream, 0, moment, 0, 0);
  *
  * Tables without an archive are then read as they are now, but in PostgreSQL none that SQL has put
- * in the place of an archived one (GXE_ARCHIVING_DISABLED, with the reason). The others can't be
+ * in the place of an archived one (GXE_TABLE_NOT_REGISTERED, with the reason). The others can't be
  * changed by this stream (GXE_INVALID_STREAM_OPERATION). New columns come into the history, too,
  * and those that go stay there: the table can have them again, but no others with their names. With
  * versions (state.h) it is the history of DEFAULT. The history can't be deleted, emptied or

@@ -86,6 +86,7 @@ class RowsIn {
   // A block. Its rows follow by next_row(), which gives the status of each, and false at the end.
   void receive_block(Session& s);
   bool next_row(Session& s, int32_t* status);
+  bool has_next() const { return row_follows_ || !SB_is_empty(block_.get()); }
   int32_t num_left() const { return SB_get_object_count(block_.get()); }  // of the block
   // Shows the rows of the block in the record, without their large objects, before they are read.
   // False when not all of them lie there.

@@ -215,6 +215,7 @@ void delete_column(Session& s) {
   if (!find_raster_column(s, table, name))
     return s.answer(why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND));
   s.answer(s.alone([&] {
+    keep_table(s, table);
     const auto column = find_raster_column(s, table, name);  // the name may be another table's now
     if (!column) return why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND);
     return with_column ? drop(s, *column) : truncate(s, *column);

@@ -28,6 +28,10 @@ struct ColumnName {
 };
 template <>
 ColumnName Session::read<ColumnName>();
+// Within Session::whole(), for who changes a table or its rows by what is known of it: from now on
+// the name means the same table until the transaction ends, and nobody else changes that. What is
+// known of it is looked at anew.
+void keep_table(Session& s, std::u16string_view table);
 // What clients are told, so that table_name() gives the table again.
 std::u16string told_name(std::u16string_view table);
 // What `read` makes of entries that nobody has found by the names of their tables: in telling these

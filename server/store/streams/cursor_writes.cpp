@@ -315,13 +315,12 @@ int32_t Cursor::begin_rows(Session& s) {
 }
 
 int32_t Cursor::write_received(Session& s, CopiedRows& copied) {
+  if (!rows_in_.has_next()) return copied.finish();  // the end of a stream refuses nothing
   const bool may_have_rasters = raster_column() != 0;
   // Nothing of the block is stored then: a warning, as for a single row, would say that it did its
   // work.
   const int32_t when_none = inserts() ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
-  // The end of a stream may bring none, and then nothing is refused.
-  const bool has_rows = rows_in_.num_left() || !rows_in_.look_ahead([] {});
-  int32_t status = has_rows ? begin_rows(s) : GXE_SUCCESS, got = GXE_SUCCESS;
+  int32_t status = begin_rows(s), got = GXE_SUCCESS;
   if (!status && change_.write && columns_.ends_with_id) status = keep_columns(s);
   ChangedRows changed(s, *this, [&] { return run_row(s, when_none); });
   const auto store = [&] {

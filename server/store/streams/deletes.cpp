@@ -42,6 +42,15 @@ int32_t delete_from(Session& s, Cursor& cursor, std::u16string_view name, Delete
   });
 }
 
+// The same for many rows, all or none.
+template <class Delete>
+int32_t delete_all_from(Session& s, Cursor& cursor, const std::u16string& name, Delete&& work) {
+  return s.whole([&] {
+    keep_table(s, name);
+    return delete_from(s, cursor, name, work);
+  });
+}
+
 // The index of a table's layer, when nothing else hears of rows that go and they are worth it. The
 // rows of a state go into another table.
 std::optional<IndexLoad> load_for_deletion(Session& s, const StreamTable& table, size_t num_rows) {
@@ -99,17 +108,15 @@ void delete_by_ids(Session& s) {
   Cursor& cursor = cursor_of(s);
   const std::u16string name = read_table(s);
   const std::vector<int64_t> ids = read_ids(s);
-  s.answer(s.whole([&] {
-    return delete_from(s, cursor, name,
-                       [&](const StreamTable& table) { return delete_rows(s, table, ids); });
-  }));
+  s.answer(delete_all_from(s, cursor, name,
+                           [&](const StreamTable& table) { return delete_rows(s, table, ids); }));
 }
 
 void delete_where(Session& s) {
   Cursor& cursor = cursor_of(s);
   const std::u16string name = read_table(s);
   const Condition condition(s.read_dynamic_text());
-  s.answer(delete_from(s, cursor, name, [&](const StreamTable& table) {
+  s.answer(delete_all_from(s, cursor, name, [&](const StreamTable& table) {
     Statement statement = s.database.prepare(deletion_sql(s, table, condition));
     if (int32_t status = check_markers(s, statement, 0)) return status;
     return run_sound(s, statement) ? GXE_SUCCESS : s.dbms_error();

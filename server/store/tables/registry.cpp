@@ -206,6 +206,7 @@ int32_t alter_registration(Session& s, const GX_REGINFO& wanted) {
 int32_t delete_registration(Session& s, const TableName& table) {
   if (!row_id_column(s, table).registration_id) return why_not_found(s, GXE_TABLE_NOT_REGISTERED);
   return s.alone([&]() -> int32_t {
+    keep_table(s, table);
     const int32_t id = row_id_column(s, table).registration_id;
     s.row_ids.reserved.erase(id);
     if (!id) return why_not_found(s, GXE_TABLE_NOT_REGISTERED);
@@ -301,7 +302,9 @@ void list_dependent_tables(Session& s, const TableName& table) {
 // The client takes the flag of versions off the registration by itself.
 int32_t make_single_version(Session& s, const Text& version, const GX_REGINFO& r) {
   return s.alone([&] {
-    const VersionedPtr versions = multiversion_table(s, table_name(view(r.table_name)));
+    const std::u16string table = table_name(view(r.table_name));
+    keep_table(s, table);
+    const VersionedPtr versions = multiversion_table(s, table);
     if (!versions) return why_not_found(s, GXE_TABLE_NOT_MULTIVERSION);
     int64_t state = 0;
     if (int32_t status = find_version_state(s, version, &state)) return status;

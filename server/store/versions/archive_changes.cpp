@@ -155,10 +155,11 @@ void get_last_edit(Session& s, const TableName& name, int32_t with_extent, doubl
 
 // All rows end at the moment, or now.
 int32_t truncate_archived(Session& s, const TableName& name, const OptionalNumber& moment) {
-  const ArchivedPtr table = archived_table(s, name);
-  if (!table) return why_not_found(s, GXE_DBMS_UNSUPPORTED);
-  if (versioned_table(s, name)) return GXE_NOT_ON_MULTIVERSION;
-  const int32_t status = s.whole([&] {
+  const int32_t status = s.whole([&]() -> int32_t {
+    keep_table(s, name);
+    const ArchivedPtr table = archived_table(s, name);
+    if (!table) return why_not_found(s, GXE_DBMS_UNSUPPORTED);
+    if (versioned_table(s, name)) return GXE_NOT_ON_MULTIVERSION;
     const int32_t refused = moment.is_given ? want_moment(s, julian_of(moment.value)) : 0;
     return refused ? refused : empty_archived_table(s, *table);
   });

@@ -167,6 +167,8 @@ class Backend {
   // the client may take another role, which then lasts no longer than his own statement.
   void act_as(std::string_view role);
   bool acts_for_other() const { return !role_.empty(); }
+  // What the last statement has locked stays so when the next one fails.
+  void keep_locks() { is_mark_new_ = false; }
   // Ends the connection: what it says can't be trusted.
   void break_off();
   const Failure& failure() const { return failure_; }

@@ -116,6 +116,8 @@ class Database {
   // others have.
   int64_t changes_of_tables() const { return around_.changes_of_tables; }
   void note_changed_table() { ++around_.changes_of_tables; }
+  // Has this session done so in the open transaction? Nobody else sees that yet.
+  bool has_changed_tables() const { return in_transaction() && around_.has_changed_tables; }
   // Another number whenever a table may have changed, also one that nobody has looked at yet.
   int64_t present_look() const { return around_.changes_of_tables + around_.looks.number(); }
   Looks& looks() { return around_.looks; }

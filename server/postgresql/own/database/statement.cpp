@@ -13,12 +13,12 @@
 namespace kob::store {
 
 void Surroundings::hear(const Effects& effects) {
-  const bool undoes_tables = effects.undoes && has_changed_tables_;
+  const bool undoes_tables = effects.undoes && has_changed_tables;
   changes_of_tables += effects.changes_tables || undoes_tables;
   may_have_reset |= effects.may_reset;
   has_reset_all |= effects.resets_all;
   changes += effects.changes_tables || effects.changes_own_tables || effects.undoes;
-  has_changed_tables_ = effects.changes_tables || (has_changed_tables_ && backend.in_transaction());
+  has_changed_tables = effects.changes_tables || (has_changed_tables && backend.in_transaction());
 }
 
 // A condition beside the table stands for a NOT NULL there (followed_columns.cpp).

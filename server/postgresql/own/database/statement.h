@@ -51,9 +51,7 @@ struct Surroundings {
   // "kob_v7" and its like, with the tables whose edits lie there: of these alone users know.
   std::map<std::u16string, EditedTable> edited_tables;
   Failure explained(const Failure& failure, std::string_view sql) const;
-
- private:
-  bool has_changed_tables_ = false;  // in the open transaction
+  bool has_changed_tables = false;  // in the open transaction
 };
 
 // A statement as PostgreSQL has prepared it, with its values, and with its rows while it is run.

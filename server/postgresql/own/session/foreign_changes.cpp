@@ -337,13 +337,13 @@ constexpr char
     // Others who have noticed it, too, may keep the entries until their transaction ends.
     kSoon[] = "SET LOCAL lock_timeout = 1000";
 
-// A client's transaction may go on for long, and whoever wants to read the same tables would wait
-// for the entries until then. So they are written over a connection of its own. False when that
-// sees other names than the transaction, which has renamed tables itself.
+// A transaction may go on for long, and whoever wants to read the same tables would wait for the
+// entries until then. So they are written over a connection of its own. False when that sees other
+// names than the transaction, as when this has renamed tables itself.
 bool follow_for_all(Session& s) {
   Database other;
-  return !other.open_like(s.database) && other.run("BEGIN") && other.run(kSoon) &&
-         other.run(kFollow) && other.run("COMMIT") && !have_other_names(s);
+  return !s.database.has_changed_tables() && !other.open_like(s.database) && other.run("BEGIN") &&
+         other.run(kSoon) && other.run(kFollow) && other.run("COMMIT") && !have_other_names(s);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -18,7 +19,6 @@
 namespace kob::store {
 
 struct Layer;
-struct LeftBehind;
 struct RowIdColumn;
 struct ShapeType;
 struct VersionedTable;
@@ -51,7 +51,7 @@ struct Kept {
   std::chrono::steady_clock::time_point counted_at;  // see count_behind_reserved()
   Facts<std::pair<std::u16string, std::u16string>, bool> lost_ids;  // by table and column
   Remembered<bool> has_archives;                                    // the store, any
-  Remembered<std::shared_ptr<const std::vector<LeftBehind>>> left_behind;  // see refuse_replaced()
+  Remembered<std::optional<bool>> replaced_tables;                  // see refuse_replaced()
   Facts<std::u16string, std::shared_ptr<const std::vector<ShapeType>>> shape_types;  // by table
   // What the first rows of a table were like, until somebody looks at them again.
   std::pair<std::u16string, std::shared_ptr<const std::vector<ShapeType>>> former_shapes;

@@ -60,10 +60,27 @@ bool can_watch(Session& s, const Database::Meant& meant) {
   return !meant.watch.empty() && backend.is_at_beginning() && !backend.has_noted();
 }
 
+// Does the present command write rows, or define which?
 bool writes_rows(const Session& s) {
-  constexpr Command kAll[] = {Command::ExecuteInsertTable, Command::ExecuteUpdateTable,
-                              Command::ExecuteUpdateRow,   Command::FlushBufferedWrites,
-                              Command::ExecuteDeleteTable, Command::DeleteRow};
+  using enum Command;
+  constexpr Command kAll[] = {InsertTable,
+                              ExecuteInsertTable,
+                              FlushBufferedWrites,
+                              UpdateTable,
+                              ExecuteUpdateTable,
+                              StreamUpdateTableByLogfile,
+                              StreamUpdateBranchByLogfile,
+                              SetRow,
+                              UpdateRow,
+                              UpdateOrdered,
+                              ExecuteUpdateRow,
+                              StreamDeleteTable,
+                              StreamDeleteTableByLogfile,
+                              ExecuteDeleteTable,
+                              StreamDeleteByIds,
+                              StreamSyncDeleteByIds,
+                              StreamDeleteWhere,
+                              DeleteRow};
   return std::ranges::find(kAll, s.command) != std::end(kAll);
 }
 
@@ -84,6 +101,7 @@ bool is_as_it_was(Session& s, Database::Meant* meant) {
     name.empty() ? watch.bind_null(i) : watch.bind(i, std::string_view(name));
   }
   const std::string moment(watch.step() ? watch.bytes(0) : "");
+  if (writes_rows(s)) s.database.backend().keep_locks();
   // The table may have gone, and a look tells. But nobody waits for it twice.
   Failure failure = s.database.has_failure() ? s.database.take_failure() : Failure();
   if (failure.is(kWaitedInVain) && writes_rows(s)) s.database.note(std::move(failure));
@@ -140,9 +158,11 @@ bool note_look(Session& s, const std::u16string& given, Database::Meant meant,
   }
   const auto [known, is_new] = stamps.try_emplace(meant.table, stamp);
   const bool has_changed = std::exchange(known->second, stamp) != stamp;
+  // Somebody may have exchanged tables, with their entries, of which a transaction isn't told.
   if (has_changed) {
     database.note_changed_table();
-    ++s.names_stamp;  // somebody may have exchanged tables, with their entries
+    database.distrust_tables();
+    s.forget_names();
   }
   if (is_new) database.origins().forget(meant.id);
   const auto present = std::make_shared<Database::Meant>(std::move(meant));
@@ -183,9 +203,7 @@ std::vector<std::string> meant_names(const TablePath& written, const TablePath& 
 // would take, which folds what has no quotes. That one comes first when its schema does, or whoever
 // may create tables in a later one could put "TOWNS" before the caller's towns. One that is not
 // there is where it would be made.
-std::u16string full_name(Session& s, const std::u16string& given) {
-  std::string moment;
-  if (const auto known = known_table(s, given, &moment)) return *known;
+std::u16string look_for(Session& s, const std::u16string& given, const std::string& moment) {
   const TablePath written = path_of(given, Capitals::kKept);
   TablePath path = path_of(given);
   std::vector<std::string> premise = meant_names(written, path);
@@ -219,6 +237,26 @@ std::u16string full_name(Session& s, const std::u16string& given) {
   return table;
 }
 
+// PostgreSQL keeps the tables of a text that it has read until the transaction ends, whatever they
+// are, and wants no right for that. LOCK TABLE takes no foreign ones, and views not from everybody.
+void wait_for(Session& s, const std::u16string& table) {
+  s.database.define("PREPARE kob_kept AS SELECT FROM " + quoted_table(table) +
+                    "; DEALLOCATE kob_kept");
+}
+
+std::u16string full_name(Session& s, const std::u16string& given) {
+  std::string moment;
+  if (const auto known = known_table(s, given, &moment)) return *known;
+  if (writes_rows(s)) {
+    // He waits for whoever changes the table just now: before that a look would be too early.
+    const auto& names = s.database.tables.names;
+    if (!names.contains(given)) look_for(s, given, moment);
+    const auto known = names.find(given);
+    if (known != names.end() && known->second->id) wait_for(s, known->second->table);
+  }
+  return look_for(s, given, moment);
+}
+
 // PostgreSQL would cut it, and nobody would find the table, column or index again.
 int32_t refuse_long_name(int32_t status, std::u16string_view letters) {
   const std::u16string why =
@@ -235,10 +273,9 @@ bool is_own_schema(std::u16string_view schema) {
 }  // namespace
 
 bool needs_rows(const Session& s) {
-  constexpr Command kAll[] = {
-      Command::QueryLayer,  Command::QueryWithInfo, Command::ExecuteSpatialQuery,
-      Command::FetchRow,    Command::FetchNextRow,  Command::InsertTable,
-      Command::UpdateTable, Command::UpdateRow,     Command::SetRow};
+  using enum Command;
+  constexpr Command kAll[] = {QueryLayer, QueryWithInfo, ExecuteSpatialQuery, FetchRow,
+                              FetchNextRow};
   return writes_rows(s) || std::ranges::find(kAll, s.command) != std::end(kAll);
 }
 
@@ -285,6 +322,13 @@ std::u16string told_name(std::u16string_view table) {
   return name;
 }
 
+void keep_table(Session& s, std::u16string_view table) {
+  const std::u16string name(table);
+  s.database.looks().renew();
+  if (!writes_rows(s)) wait_for(s, name);
+  full_name(s, name);  // its entries follow it
+}
+
 int32_t check_users_table(Session& s, std::u16string_view table) {
   const TablePath path = path_of(table);
   if (is_own_schema(path.schema) || path.table.starts_with(u"kob_")) return GXE_TABLE_NOT_FOUND;
@@ -295,7 +339,10 @@ int32_t check_users_table(Session& s, std::u16string_view table) {
       "SELECT pg_has_role(relowner, 'USAGE') FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
   if (!owner.bind(1, path.sql()).step())
     return owner.is_done() ? refuse_missing(s, table) : s.dbms_error();
-  return owner.number(0) ? GXE_SUCCESS : GXE_NO_PERMISSION;
+  if (!owner.number(0)) return GXE_NO_PERMISSION;
+  owner.reset();
+  if (s.database.in_transaction()) keep_table(s, table);
+  return s.heed(GXE_SUCCESS);
 }
 
 int32_t check_new_table(std::u16string_view table) {

@@ -34,10 +34,7 @@ int32_t status_of(const Failure& failure) {
       {"KB008", GXE_RELEASE_UNSUPPORTED},
       {"KB009", GXE_RASTER_NOT_FOUND},        // for the row that names it (copied_images.cpp)
       {"KB012", GXE_NOT_ON_ARCHIVING_TABLE},  // which lacks entries (default_history.cpp)
-      // Of a table that is another one by now (replaced_tables.cpp).
-      {"KB013", GXE_TABLE_NOT_MULTIBRANCH},
-      {"KB014", GXE_TABLE_NOT_MULTIVERSION},
-      {"KB015", GXE_ARCHIVING_DISABLED},
+      {"KB013", GXE_TABLE_NOT_REGISTERED},    // in the place of one that was (replaced_tables.h)
       {"22008", GXE_INVALID_DATE},            // that PostgreSQL doesn't have
       {"2200H", GXE_OVERFLOW_32BIT},          // a sequence of ids has come to its end
   };

@@ -1,11 +1,10 @@
-// Tables that other programs have made anew, by CREATE TABLE AS and a change of names. Such a one is
-// a plain table, while the former one has the versions, the branches or the history. Who works at
-// its name in a branch would change it for all, and who asks for a past day would get the present
-// rows, both without a word: so streams that see anything else than the table itself are refused
-// there, until its owner has registered the new one, or altered its registration.
-//
-// Whoever follows the names of tables (foreign_changes.h) notes the former ones, each with what was
-// left behind. Only while that is there anybody can miss it.
+// Tables that other programs have made anew, by CREATE TABLE AS and a change of names. Such a one
+// is a plain table, while the former one has the versions, the branches or the history. Who works
+// at its name in a branch would change it for all, and who asks for a past day would get the
+// present rows, both without a word. So whoever follows the names of tables (foreign_changes.h)
+// notes those that were given up, and streams that see anything else than the table itself are
+// refused there (refuse_replaced), until its owner says what the new one is: he registers it, or
+// alters its registration.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_VERSIONS_REPLACED_TABLES_H_
 #define KOB_SERVER_POSTGRESQL_OWN_VERSIONS_REPLACED_TABLES_H_
 

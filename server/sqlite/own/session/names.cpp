@@ -47,6 +47,8 @@ std::u16string table_name(std::u16string_view given) {
   return without_quotes(without_schema(given));
 }
 
+void keep_table(Session&, std::u16string_view) {}  // whoever may write keeps all others off
+
 std::u16string told_name(std::u16string_view table) {
   if (table_name(table) == table) return std::u16string(table);
   std::u16string told(1, u'"');

@@ -250,9 +250,9 @@ int64_t last_edit(Session& s, int32_t) {
   return s.database.last_id();
 }
 
+// It has had its columns since the command began, and whoever writes may change all tables.
 int32_t take_edited_table(Session&, int32_t, VersionedPtr*) {
-  return GXE_SUCCESS;  // it has its columns since before the command, and whoever writes may change
-                       // all
+  return GXE_SUCCESS;
 }
 
 std::string is_one_of(Session& s, const VersionedTable& table, const std::string& row,
