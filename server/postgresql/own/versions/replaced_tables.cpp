@@ -21,7 +21,7 @@ BEGIN
     LEFT JOIN kob_store.kob_archives USING (reg_id)
     WHERE table_id = ANY (changed) AND (changes_id IS NOT NULL OR history_id IS NOT NULL)
       AND r.table_name COLLATE "C" = k.table_name AND k.table_name IS DISTINCT FROM kob_store.kob_name_of(table_id)
-    ON CONFLICT DO NOTHING;
+    ON CONFLICT (table_name) DO UPDATE SET has_edits = kob_replaced_tables.has_edits OR excluded.has_edits;
 END $$;
 
 CREATE FUNCTION kob_store.kob_forget_replaced() RETURNS trigger LANGUAGE plpgsql SECURITY DEFINER
