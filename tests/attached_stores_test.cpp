@@ -4,16 +4,19 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <map>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
 #include "kob/table_branches.h"
 #include "tests/support/archive.h"
-#include "tests/support/store.h"
+#include "tests/support/raster_table.h"
 
 namespace {
 
@@ -123,6 +126,45 @@ TEST_F(AttachedStores, ShowWhatTheirViewsMean) {
   ASSERT_EQ(run("INSERT INTO temp.visits VALUES (1, '2019-05-01'), (2, '2021-01-31')"), 0);
   ASSERT_EQ(run(("CREATE TEMP VIEW days" + old).c_str()), GXE_SUCCESS);
   for (const char* view : {"days", "main.days", "temp.days"}) expect_one(view);
+}
+
+// Others exchange a table. What is written there then fits the new one, in the same words as before
+// or in others, also when it had to wait for them.
+TEST_F(AttachedStores, TakeRowsAsTheirTablesAreNow) {
+  attach("north", kDates);
+  const std::string north = folder_.file("north") + ".db", known = "(3, '2021-04-01')";
+  ASSERT_EQ(run(("INSERT INTO north.visits VALUES " + known).c_str()), GXE_SUCCESS);
+  for (const bool waits : {false, true})
+    for (const std::string& row : {known, std::string("(3, '2021-04-02')")})
+      for (const char* made : {kTexts, kDates}) {
+        SCOPED_TRACE(row + (waits ? " waits for " : " comes behind ") + made);
+        sqlite3* other = nullptr;
+        ASSERT_EQ(sqlite3_open(north.c_str(), &other), SQLITE_OK);
+        const std::string exchange = std::string("BEGIN IMMEDIATE; DROP TABLE visits; ") + made;
+        ASSERT_EQ(sqlite3_exec(other, exchange.c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
+        const auto commit = [&] { sqlite3_exec(other, "COMMIT", nullptr, nullptr, nullptr); };
+        if (!waits) commit();
+        std::future<int32_t> written = std::async(std::launch::async, [&] {
+          return run(("INSERT INTO north.visits VALUES " + row).c_str());
+        });
+        if (waits) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        if (waits) commit();
+        EXPECT_EQ(written.get(), GXE_SUCCESS);
+        sqlite3_close(other);
+        EXPECT_EQ(number("SELECT count(DISTINCT typeof(seen)) * 10 + count(*) FROM north.visits"),
+                  13);
+      }
+}
+
+// A trigger with a name of the server's is none of its own. By REPLACE it would not even run.
+TEST_F(AttachedStores, ReachNothingElseWithRowsThatAreReplaced) {
+  ASSERT_EQ(run("CREATE TABLE secret (id integer)"), GXE_SUCCESS);
+  attach("north",
+         "CREATE TABLE trees (id INTEGER PRIMARY KEY, name text UNIQUE); INSERT INTO trees VALUES "
+         "(1, 'elm'); CREATE TABLE old (id integer); CREATE TRIGGER kob_delete_1 AFTER DELETE ON "
+         "trees BEGIN DELETE FROM old WHERE id = OLD.id; INSERT INTO secret VALUES (OLD.id); END");
+  EXPECT_EQ(run("REPLACE INTO north.trees (name) VALUES ('elm')"), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM secret"), 0);
 }
 
 // What they name lies in their own file. So this stays whole where it is opened by itself, and
@@ -436,6 +478,29 @@ TEST_F(WholeStores, HaveConditionsOfTheStore) {
   EXPECT_EQ(count("land.trees"), 1);
 }
 
+// Another program gives a table with branches a key besides its ids. A row that has to go for that
+// would be in no history, so it stays.
+TEST_F(WholeStores, KeepRowsWithBranchesThatReplaceWouldTakeAway) {
+  const Kind& fields = kKinds[4];
+  within(land_, [&] {
+    make(fields);
+    ASSERT_EQ(run("UPDATE fields SET name = id"), GXE_SUCCESS);
+  });
+  write_into(land_, "CREATE UNIQUE INDEX names ON fields (name)");
+  const auto expect_kept = [&](const std::string& table) {
+    EXPECT_EQ(run(("REPLACE INTO " + table + " (name) VALUES ('2')").c_str()),
+              GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION);
+    EXPECT_EQ(count(table), 3);
+    EXPECT_EQ(run(("REPLACE INTO " + table + " (id, name) VALUES (2, '2')").c_str()), 0);
+    EXPECT_EQ(run(("DELETE FROM " + table + " WHERE replace(name, '3', 'x') = 'x'").c_str()), 0);
+    EXPECT_EQ(count(table), 2);
+    EXPECT_EQ(run(("INSERT INTO " + table + " (id, name) VALUES (3, '3')").c_str()), 0);
+  };
+  within(land_, [&] { expect_kept("fields"); });
+  ASSERT_EQ(run(("ATTACH '" + land_ + "' AS land").c_str()), GXE_SUCCESS);
+  expect_kept("land.fields");
+}
+
 // Earlier releases have made views that name their store "main". Who opens it makes them anew.
 TEST_F(WholeStores, LoseViewsThatKeepThemFromBeingAttached) {
   within(land_, [&] { make(kKinds[3]); });
@@ -463,6 +528,32 @@ TEST_F(WholeStores, LoseViewsThatKeepThemFromBeingAttached) {
   EXPECT_EQ(run(attach.c_str()), GXE_SUCCESS);
   EXPECT_EQ(count("land.areas_now"), 3);
   EXPECT_EQ(count("land.first_now"), 1);
+}
+
+class AttachedImages : public kob::test::RasterTable {
+ protected:
+  void SetUp() override {
+    KOB_ONLY_SQLITE("which has one file for each store");
+    ASSERT_NO_FATAL_FAILURE(RasterTable::SetUp());
+  }
+};
+
+TEST_F(AttachedImages, GoWithRowsThatAreReplaced) {
+  ASSERT_EQ(run("CREATE UNIQUE INDEX names ON photos (name)"), GXE_SUCCESS);
+  kob::test::Picture picture(20, 10);
+  picture.paint(1);
+  for (int i = 0; i < 2; ++i) ASSERT_EQ(write(kob::test::Source(picture)), GXE_SUCCESS);
+  ASSERT_EQ(run("UPDATE photos SET name = id"), GXE_SUCCESS);
+  GX_CONNECTION* const beside = connect("kob:sqlite:" + folder_.file("beside") + ".db", "");
+  ASSERT_EQ(run(beside, "ATTACH '" + path_ + "' AS land"), GXE_SUCCESS);
+  EXPECT_EQ(run(beside, "REPLACE INTO land.photos (id, name) VALUES (7, 1)"), GXE_SUCCESS);
+  EXPECT_EQ(count("kob_rasters"), 1);
+  EXPECT_EQ(run(beside, "REPLACE INTO land.photos SELECT * FROM land.photos WHERE id = 2"), 0);
+  EXPECT_EQ(read(2).differences(picture), 0u);
+  EXPECT_EQ(run(beside, "REPLACE INTO land.photos (id, name) VALUES (2, 2)"), GXE_SUCCESS);
+  EXPECT_EQ(count("kob_rasters"), 0);
+  EXPECT_EQ(count("kob_raster_tiles"), 0);
+  GX_connection_free(beside);
 }
 
 }  // namespace

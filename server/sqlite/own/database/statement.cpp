@@ -269,7 +269,7 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
     case SQLITE_DELETE:
       add_once(statement->writes, without_part(name));
       add_table(statement->tables, schema, without_part(name));
-      statement->writes_file |= schema == "main";
+      statement->writes_file |= schema != "temp";
       if (name == "sqlite_master" || name == "sqlite_temp_master") {
         statement->changes_everything = true;
         statement->changes_attached |= schema != "main" && schema != "temp";
