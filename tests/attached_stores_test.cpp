@@ -39,6 +39,19 @@ class AttachedStores : public kob::test::Store {
         << sqlite3_errmsg(database);
     sqlite3_close(database);
   }
+  // What each row of a result says, as SQLite itself has it.
+  static std::string read_from(const std::string& path, const char* sql) {
+    std::string rows;
+    sqlite3* database = nullptr;
+    EXPECT_EQ(sqlite3_open(path.c_str(), &database), SQLITE_OK);
+    const auto add = [](void* all, int, char** row, char**) {
+      *static_cast<std::string*>(all) += std::string(row[0]) + "\n";
+      return 0;
+    };
+    EXPECT_EQ(sqlite3_exec(database, sql, add, &rows, nullptr), SQLITE_OK);
+    sqlite3_close(database);
+    return rows;
+  }
   // In the store that a file is by itself.
   void within(const std::string& path, const std::function<void()>& act) {
     GX_CONNECTION* const handle = std::exchange(handle_, connect("kob:sqlite:" + path, ""));
@@ -128,32 +141,43 @@ TEST_F(AttachedStores, ShowWhatTheirViewsMean) {
   for (const char* view : {"days", "main.days", "temp.days"}) expect_one(view);
 }
 
-// Others exchange a table. What is written there then fits the new one, in the same words as before
-// or in others, also when it had to wait for them.
-TEST_F(AttachedStores, TakeRowsAsTheirTablesAreNow) {
+// Others exchange a table. What is written there, and compared, then fits the new one, also where
+// it had to wait for them.
+TEST_F(AttachedStores, AreReadAndWrittenAsTheirTablesAreNow) {
   attach("north", kDates);
-  const std::string north = folder_.file("north") + ".db", known = "(3, '2021-04-01')";
-  ASSERT_EQ(run(("INSERT INTO north.visits VALUES " + known).c_str()), GXE_SUCCESS);
-  for (const bool waits : {false, true})
-    for (const std::string& row : {known, std::string("(3, '2021-04-02')")})
-      for (const char* made : {kTexts, kDates}) {
-        SCOPED_TRACE(row + (waits ? " waits for " : " comes behind ") + made);
-        sqlite3* other = nullptr;
-        ASSERT_EQ(sqlite3_open(north.c_str(), &other), SQLITE_OK);
-        const std::string exchange = std::string("BEGIN IMMEDIATE; DROP TABLE visits; ") + made;
-        ASSERT_EQ(sqlite3_exec(other, exchange.c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
-        const auto commit = [&] { sqlite3_exec(other, "COMMIT", nullptr, nullptr, nullptr); };
-        if (!waits) commit();
-        std::future<int32_t> written = std::async(std::launch::async, [&] {
-          return run(("INSERT INTO north.visits VALUES " + row).c_str());
-        });
-        if (waits) std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        if (waits) commit();
-        EXPECT_EQ(written.get(), GXE_SUCCESS);
-        sqlite3_close(other);
-        EXPECT_EQ(number("SELECT count(DISTINCT typeof(seen)) * 10 + count(*) FROM north.visits"),
-                  13);
-      }
+  const std::string
+      north = folder_.file("north") + ".db",
+      insert = "INSERT INTO north.visits VALUES (3, '2021-04-01')",
+      find = "SELECT count(*) FROM north.visits WHERE seen IN ('2021-01-31', '2021-04-01')";
+  ASSERT_EQ(run(insert.c_str()), GXE_SUCCESS);
+  ASSERT_EQ(number(find), 2);
+  for (const char* way : {"alone", "in a transaction", "behind BEGIN", "after a wait"})
+    for (const char* made : {kTexts, kDates}) {
+      SCOPED_TRACE(way + std::string(" into ") + made);
+      const bool waits = way == std::string("after a wait");
+      sqlite3* other = nullptr;
+      ASSERT_EQ(sqlite3_open(north.c_str(), &other), SQLITE_OK);
+      sqlite3_busy_timeout(other, 10'000);  // the one who waits looks at the file, too
+      const std::string exchange = std::string("BEGIN IMMEDIATE; DROP TABLE visits; ") + made;
+      ASSERT_EQ(sqlite3_exec(other, exchange.c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
+      const auto commit = [&] {
+        EXPECT_EQ(sqlite3_exec(other, "COMMIT", nullptr, nullptr, nullptr), SQLITE_OK);
+      };
+      if (!waits) commit();
+      if (way == std::string("in a transaction"))
+        ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+      if (way == std::string("behind BEGIN")) ASSERT_EQ(run("BEGIN"), GXE_SUCCESS);
+      std::future<int32_t> written =
+          std::async(std::launch::async, [&] { return run(insert.c_str()); });
+      if (waits) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      if (waits) commit();
+      EXPECT_EQ(written.get(), GXE_SUCCESS);
+      GX_connection_commit_transaction(handle_);
+      sqlite3_close(other);
+      EXPECT_EQ(number(find), 2);  // with one that they have written
+      EXPECT_EQ(read_from(north, "SELECT DISTINCT typeof(seen) || length(seen) FROM visits"),
+                made == kTexts ? "text10\n" : "real9\n");
+    }
 }
 
 // A trigger with a name of the server's is none of its own. By REPLACE it would not even run.
@@ -356,21 +380,10 @@ class WholeStores : public AttachedStores {
   int64_t count(const std::string& rows) { return number("SELECT count(*) FROM " + rows); }
   // All that the schema of a file has, and the tables that its catalogues know.
   static std::string parts_of(const std::string& path) {
-    std::string parts;
-    sqlite3* database = nullptr;
-    EXPECT_EQ(sqlite3_open(path.c_str(), &database), SQLITE_OK);
-    const auto add = [](void* all, int, char** row, char**) {
-      *static_cast<std::string*>(all) += std::string(row[0]) + "\n";
-      return 0;
-    };
-    EXPECT_EQ(sqlite3_exec(database,
-                           "SELECT type || name || sql FROM sqlite_schema WHERE sql NOT NULL UNION "
-                           "ALL SELECT table_name FROM kob_layers UNION ALL SELECT table_name FROM "
-                           "kob_registry UNION ALL SELECT history_table FROM kob_archives",
-                           add, &parts, nullptr),
-              SQLITE_OK);
-    sqlite3_close(database);
-    return parts;
+    return read_from(path,
+                     "SELECT type || name || sql FROM sqlite_schema WHERE sql NOT NULL UNION ALL "
+                     "SELECT table_name FROM kob_layers UNION ALL SELECT table_name FROM "
+                     "kob_registry UNION ALL SELECT history_table FROM kob_archives");
   }
 
   const std::string land_ = folder_.file("land") + ".db";
