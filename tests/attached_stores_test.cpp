@@ -151,10 +151,11 @@ TEST_F(AttachedStores, AreReadAndWrittenAsTheirTablesAreNow) {
       find = "SELECT count(*) FROM north.visits WHERE seen IN ('2021-01-31', '2021-04-01')";
   ASSERT_EQ(run(insert.c_str()), GXE_SUCCESS);
   ASSERT_EQ(number(find), 2);
-  for (const char* way : {"alone", "in a transaction", "behind BEGIN", "after a wait"})
-    for (const char* made : {kTexts, kDates}) {
-      SCOPED_TRACE(way + std::string(" into ") + made);
-      const bool waits = way == std::string("after a wait");
+  for (const char* begin : {"", "BEGIN", "BEGIN IMMEDIATE"})
+    for (int turn = 0; turn < 4; ++turn) {
+      const char* const made = turn % 2 ? kDates : kTexts;
+      const bool waits = turn >= 2;
+      SCOPED_TRACE(std::string(begin) + (waits ? " waits for " : " comes behind ") + made);
       sqlite3* other = nullptr;
       ASSERT_EQ(sqlite3_open(north.c_str(), &other), SQLITE_OK);
       sqlite3_busy_timeout(other, 10'000);  // the one who waits looks at the file, too
@@ -164,11 +165,10 @@ TEST_F(AttachedStores, AreReadAndWrittenAsTheirTablesAreNow) {
         EXPECT_EQ(sqlite3_exec(other, "COMMIT", nullptr, nullptr, nullptr), SQLITE_OK);
       };
       if (!waits) commit();
-      if (way == std::string("in a transaction"))
-        ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
-      if (way == std::string("behind BEGIN")) ASSERT_EQ(run("BEGIN"), GXE_SUCCESS);
-      std::future<int32_t> written =
-          std::async(std::launch::async, [&] { return run(insert.c_str()); });
+      std::future<int32_t> written = std::async(std::launch::async, [&] {
+        const int32_t status = *begin ? run(begin) : GXE_SUCCESS;
+        return status ? status : run(insert.c_str());
+      });
       if (waits) std::this_thread::sleep_for(std::chrono::milliseconds(50));
       if (waits) commit();
       EXPECT_EQ(written.get(), GXE_SUCCESS);
