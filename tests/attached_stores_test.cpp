@@ -151,6 +151,8 @@ TEST_F(AttachedStores, AreReadAndWrittenAsTheirTablesAreNow) {
       find = "SELECT count(*) FROM north.visits WHERE seen IN ('2021-01-31', '2021-04-01')";
   ASSERT_EQ(run(insert.c_str()), GXE_SUCCESS);
   ASSERT_EQ(number(find), 2);
+  ASSERT_EQ(run("CREATE TABLE main.counts (n integer)"), GXE_SUCCESS);
+  GX_CONNECTION* const writer = new_connection();
   for (const char* begin : {"", "BEGIN", "BEGIN IMMEDIATE"})
     for (int turn = 0; turn < 4; ++turn) {
       const char* const made = turn % 2 ? kDates : kTexts;
@@ -172,12 +174,15 @@ TEST_F(AttachedStores, AreReadAndWrittenAsTheirTablesAreNow) {
       if (waits) std::this_thread::sleep_for(std::chrono::milliseconds(50));
       if (waits) commit();
       EXPECT_EQ(written.get(), GXE_SUCCESS);
+      if (begin != std::string("BEGIN IMMEDIATE"))  // the store is free
+        EXPECT_EQ(run(writer, "INSERT INTO counts VALUES (1)"), GXE_SUCCESS);
       GX_connection_commit_transaction(handle_);
       sqlite3_close(other);
       EXPECT_EQ(number(find), 2);  // with one that they have written
       EXPECT_EQ(read_from(north, "SELECT DISTINCT typeof(seen) || length(seen) FROM visits"),
                 made == kTexts ? "text10\n" : "real9\n");
     }
+  GX_connection_free(writer);
 }
 
 // A trigger with a name of the server's is none of its own. By REPLACE it would not even run.

@@ -91,10 +91,11 @@ struct Prepared {
   bool is_begin = false;
   bool loads_extension = false;
   bool sets_journal_mode = false;
-  bool says_replace = false;   // in its own text, and not in that of a trigger
-  bool sets_patience = false;  // how long it waits for others
-  bool writes_file = false;    // and not only what is temporary
-  int64_t schema = 0;          // by which it was prepared, see Results::schema
+  bool says_replace = false;     // in its own text, and not in that of a trigger
+  bool sets_patience = false;    // how long it waits for others
+  bool writes_file = false;      // and not only what is temporary
+  bool writes_attached = false;  // a file that a client has attached
+  int64_t schema = 0;            // by which it was prepared, see Results::schema
   mutable std::shared_ptr<const ResultTypes> types;  // see computed_types()
   std::string asked, spelled;                        // where SQLite got other words
   std::vector<DateMarker> dates;
@@ -219,7 +220,7 @@ class Results {
  private:
   void put_aside(const Prepared* before);  // or all
   void let_log_begin_anew(sqlite3* database);
-  bool begin_to_write(sqlite3* database);
+  bool begin_to_write(sqlite3* database, bool takes_store);
   int run_as_seen(const Prepared& statement);
   int run_first_step(const Prepared& statement);
   bool may_change_tables(const Prepared& statement) const;
