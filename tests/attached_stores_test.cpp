@@ -564,6 +564,12 @@ TEST_F(AttachedImages, GoWithRowsThatAreReplaced) {
   ASSERT_EQ(run("UPDATE photos SET name = id"), GXE_SUCCESS);
   GX_CONNECTION* const beside = connect("kob:sqlite:" + folder_.file("beside") + ".db", "");
   ASSERT_EQ(run(beside, "ATTACH '" + path_ + "' AS land"), GXE_SUCCESS);
+  // What rows exchange would be gone with the first of them.
+  EXPECT_EQ(run(beside,
+                "UPDATE land.photos SET image = (SELECT other.image FROM land.photos other WHERE "
+                "other.id <> photos.id)"),
+            GXE_RASTER_NOT_FOUND);
+  EXPECT_EQ(count("kob_rasters"), 2);
   EXPECT_EQ(run(beside, "REPLACE INTO land.photos (id, name) VALUES (7, 1)"), GXE_SUCCESS);
   EXPECT_EQ(count("kob_rasters"), 1);
   EXPECT_EQ(run(beside, "REPLACE INTO land.photos SELECT * FROM land.photos WHERE id = 2"), 0);
