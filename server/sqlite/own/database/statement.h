@@ -85,17 +85,17 @@ struct Prepared {
   std::unique_ptr<FileAtWork> file;  // null for the store itself
   bool changes_everything = false;   // the schema, or whatever a rollback takes back
   bool changes_attached = false;     // what there is beside the store and the session's own tables
+  bool writes_attached = false;      // rows there
   bool is_transaction = false;       // its begin or end, or a savepoint
   bool is_rollback = false;          // of all, not to a savepoint
   bool is_commit = false;
   bool is_begin = false;
   bool loads_extension = false;
   bool sets_journal_mode = false;
-  bool says_replace = false;     // in its own text, and not in that of a trigger
-  bool sets_patience = false;    // how long it waits for others
-  bool writes_file = false;      // and not only what is temporary
-  bool writes_attached = false;  // a file that a client has attached
-  int64_t schema = 0;            // by which it was prepared, see Results::schema
+  bool says_replace = false;   // in its own text, and not in that of a trigger
+  bool sets_patience = false;  // how long it waits for others
+  bool writes_file = false;    // and not only what is temporary
+  int64_t schema = 0;          // by which it was prepared, see Results::schema
   mutable std::shared_ptr<const ResultTypes> types;  // see computed_types()
   std::string asked, spelled;                        // where SQLite got other words
   std::vector<DateMarker> dates;
