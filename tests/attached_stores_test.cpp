@@ -4,16 +4,19 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <map>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
 #include "kob/table_branches.h"
 #include "tests/support/archive.h"
-#include "tests/support/store.h"
+#include "tests/support/raster_table.h"
 
 namespace {
 
@@ -35,6 +38,19 @@ class AttachedStores : public kob::test::Store {
     EXPECT_EQ(sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr), SQLITE_OK)
         << sqlite3_errmsg(database);
     sqlite3_close(database);
+  }
+  // What each row of a result says, as SQLite itself has it.
+  static std::string read_from(const std::string& path, const char* sql) {
+    std::string rows;
+    sqlite3* database = nullptr;
+    EXPECT_EQ(sqlite3_open(path.c_str(), &database), SQLITE_OK);
+    const auto add = [](void* all, int, char** row, char**) {
+      *static_cast<std::string*>(all) += std::string(row[0]) + "\n";
+      return 0;
+    };
+    EXPECT_EQ(sqlite3_exec(database, sql, add, &rows, nullptr), SQLITE_OK);
+    sqlite3_close(database);
+    return rows;
   }
   // In the store that a file is by itself.
   void within(const std::string& path, const std::function<void()>& act) {
@@ -123,6 +139,61 @@ TEST_F(AttachedStores, ShowWhatTheirViewsMean) {
   ASSERT_EQ(run("INSERT INTO temp.visits VALUES (1, '2019-05-01'), (2, '2021-01-31')"), 0);
   ASSERT_EQ(run(("CREATE TEMP VIEW days" + old).c_str()), GXE_SUCCESS);
   for (const char* view : {"days", "main.days", "temp.days"}) expect_one(view);
+}
+
+// Others exchange a table. What is written there, and compared, then fits the new one, also where
+// it had to wait for them.
+TEST_F(AttachedStores, AreReadAndWrittenAsTheirTablesAreNow) {
+  attach("north", kDates);
+  const std::string
+      north = folder_.file("north") + ".db",
+      insert = "INSERT INTO north.visits VALUES (3, '2021-04-01')",
+      find = "SELECT count(*) FROM north.visits WHERE seen IN ('2021-01-31', '2021-04-01')";
+  ASSERT_EQ(run(insert.c_str()), GXE_SUCCESS);
+  ASSERT_EQ(number(find), 2);
+  ASSERT_EQ(run("CREATE TABLE main.counts (n integer)"), GXE_SUCCESS);
+  GX_CONNECTION* const writer = new_connection();
+  for (const char* begin : {"", "BEGIN", "BEGIN IMMEDIATE"})
+    for (int turn = 0; turn < 4; ++turn) {
+      const char* const made = turn % 2 ? kDates : kTexts;
+      const bool waits = turn >= 2;
+      SCOPED_TRACE(std::string(begin) + (waits ? " waits for " : " comes behind ") + made);
+      sqlite3* other = nullptr;
+      ASSERT_EQ(sqlite3_open(north.c_str(), &other), SQLITE_OK);
+      sqlite3_busy_timeout(other, 10'000);  // the one who waits looks at the file, too
+      const std::string exchange = std::string("BEGIN IMMEDIATE; DROP TABLE visits; ") + made;
+      ASSERT_EQ(sqlite3_exec(other, exchange.c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
+      const auto commit = [&] {
+        EXPECT_EQ(sqlite3_exec(other, "COMMIT", nullptr, nullptr, nullptr), SQLITE_OK);
+      };
+      if (!waits) commit();
+      std::future<int32_t> written = std::async(std::launch::async, [&] {
+        const int32_t status = *begin ? run(begin) : GXE_SUCCESS;
+        return status ? status : run(insert.c_str());
+      });
+      if (waits) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      if (waits) commit();
+      EXPECT_EQ(written.get(), GXE_SUCCESS);
+      if (begin != std::string("BEGIN IMMEDIATE"))  // the store is free
+        EXPECT_EQ(run(writer, "INSERT INTO counts VALUES (1)"), GXE_SUCCESS);
+      GX_connection_commit_transaction(handle_);
+      sqlite3_close(other);
+      EXPECT_EQ(number(find), 2);  // with one that they have written
+      EXPECT_EQ(read_from(north, "SELECT DISTINCT typeof(seen) || length(seen) FROM visits"),
+                made == kTexts ? "text10\n" : "real9\n");
+    }
+  GX_connection_free(writer);
+}
+
+// A trigger with a name of the server's is none of its own. By REPLACE it would not even run.
+TEST_F(AttachedStores, ReachNothingElseWithRowsThatAreReplaced) {
+  ASSERT_EQ(run("CREATE TABLE secret (id integer)"), GXE_SUCCESS);
+  attach("north",
+         "CREATE TABLE trees (id INTEGER PRIMARY KEY, name text UNIQUE); INSERT INTO trees VALUES "
+         "(1, 'elm'); CREATE TABLE old (id integer); CREATE TRIGGER kob_delete_1 AFTER DELETE ON "
+         "trees BEGIN DELETE FROM old WHERE id = OLD.id; INSERT INTO secret VALUES (OLD.id); END");
+  EXPECT_EQ(run("REPLACE INTO north.trees (name) VALUES ('elm')"), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM secret"), 0);
 }
 
 // What they name lies in their own file. So this stays whole where it is opened by itself, and
@@ -314,21 +385,10 @@ class WholeStores : public AttachedStores {
   int64_t count(const std::string& rows) { return number("SELECT count(*) FROM " + rows); }
   // All that the schema of a file has, and the tables that its catalogues know.
   static std::string parts_of(const std::string& path) {
-    std::string parts;
-    sqlite3* database = nullptr;
-    EXPECT_EQ(sqlite3_open(path.c_str(), &database), SQLITE_OK);
-    const auto add = [](void* all, int, char** row, char**) {
-      *static_cast<std::string*>(all) += std::string(row[0]) + "\n";
-      return 0;
-    };
-    EXPECT_EQ(sqlite3_exec(database,
-                           "SELECT type || name || sql FROM sqlite_schema WHERE sql NOT NULL UNION "
-                           "ALL SELECT table_name FROM kob_layers UNION ALL SELECT table_name FROM "
-                           "kob_registry UNION ALL SELECT history_table FROM kob_archives",
-                           add, &parts, nullptr),
-              SQLITE_OK);
-    sqlite3_close(database);
-    return parts;
+    return read_from(path,
+                     "SELECT type || name || sql FROM sqlite_schema WHERE sql NOT NULL UNION ALL "
+                     "SELECT table_name FROM kob_layers UNION ALL SELECT table_name FROM "
+                     "kob_registry UNION ALL SELECT history_table FROM kob_archives");
   }
 
   const std::string land_ = folder_.file("land") + ".db";
@@ -436,6 +496,29 @@ TEST_F(WholeStores, HaveConditionsOfTheStore) {
   EXPECT_EQ(count("land.trees"), 1);
 }
 
+// Another program gives a table with branches a key besides its ids. A row that has to go for that
+// would be in no history, so it stays.
+TEST_F(WholeStores, KeepRowsWithBranchesThatReplaceWouldTakeAway) {
+  const Kind& fields = kKinds[4];
+  within(land_, [&] {
+    make(fields);
+    ASSERT_EQ(run("UPDATE fields SET name = id"), GXE_SUCCESS);
+  });
+  write_into(land_, "CREATE UNIQUE INDEX names ON fields (name)");
+  const auto expect_kept = [&](const std::string& table) {
+    EXPECT_EQ(run(("REPLACE INTO " + table + " (name) VALUES ('2')").c_str()),
+              GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION);
+    EXPECT_EQ(count(table), 3);
+    EXPECT_EQ(run(("REPLACE INTO " + table + " (id, name) VALUES (2, '2')").c_str()), 0);
+    EXPECT_EQ(run(("DELETE FROM " + table + " WHERE replace(name, '3', 'x') = 'x'").c_str()), 0);
+    EXPECT_EQ(count(table), 2);
+    EXPECT_EQ(run(("INSERT INTO " + table + " (id, name) VALUES (3, '3')").c_str()), 0);
+  };
+  within(land_, [&] { expect_kept("fields"); });
+  ASSERT_EQ(run(("ATTACH '" + land_ + "' AS land").c_str()), GXE_SUCCESS);
+  expect_kept("land.fields");
+}
+
 // Earlier releases have made views that name their store "main". Who opens it makes them anew.
 TEST_F(WholeStores, LoseViewsThatKeepThemFromBeingAttached) {
   within(land_, [&] { make(kKinds[3]); });
@@ -463,6 +546,38 @@ TEST_F(WholeStores, LoseViewsThatKeepThemFromBeingAttached) {
   EXPECT_EQ(run(attach.c_str()), GXE_SUCCESS);
   EXPECT_EQ(count("land.areas_now"), 3);
   EXPECT_EQ(count("land.first_now"), 1);
+}
+
+class AttachedImages : public kob::test::RasterTable {
+ protected:
+  void SetUp() override {
+    KOB_ONLY_SQLITE("which has one file for each store");
+    ASSERT_NO_FATAL_FAILURE(RasterTable::SetUp());
+  }
+};
+
+TEST_F(AttachedImages, GoWithRowsThatAreReplaced) {
+  ASSERT_EQ(run("CREATE UNIQUE INDEX names ON photos (name)"), GXE_SUCCESS);
+  kob::test::Picture picture(20, 10);
+  picture.paint(1);
+  for (int i = 0; i < 2; ++i) ASSERT_EQ(write(kob::test::Source(picture)), GXE_SUCCESS);
+  ASSERT_EQ(run("UPDATE photos SET name = id"), GXE_SUCCESS);
+  GX_CONNECTION* const beside = connect("kob:sqlite:" + folder_.file("beside") + ".db", "");
+  ASSERT_EQ(run(beside, "ATTACH '" + path_ + "' AS land"), GXE_SUCCESS);
+  // What rows exchange would be gone with the first of them.
+  EXPECT_EQ(run(beside,
+                "UPDATE land.photos SET image = (SELECT other.image FROM land.photos other WHERE "
+                "other.id <> photos.id)"),
+            GXE_RASTER_NOT_FOUND);
+  EXPECT_EQ(count("kob_rasters"), 2);
+  EXPECT_EQ(run(beside, "REPLACE INTO land.photos (id, name) VALUES (7, 1)"), GXE_SUCCESS);
+  EXPECT_EQ(count("kob_rasters"), 1);
+  EXPECT_EQ(run(beside, "REPLACE INTO land.photos SELECT * FROM land.photos WHERE id = 2"), 0);
+  EXPECT_EQ(read(2).differences(picture), 0u);
+  EXPECT_EQ(run(beside, "REPLACE INTO land.photos (id, name) VALUES (2, 2)"), GXE_SUCCESS);
+  EXPECT_EQ(count("kob_rasters"), 0);
+  EXPECT_EQ(count("kob_raster_tiles"), 0);
+  GX_connection_free(beside);
 }
 
 }  // namespace

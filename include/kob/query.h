@@ -293,9 +293,10 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  * and what it changes itself doesn't set it off again. It goes on with a table that is renamed, and
  * with one that is made anew with other types. A view goes by the types that its tables had: make
  * it anew when these change, as PostgreSQL demands. A view, a trigger or an index of an attached
- * store, as CREATE VIEW shop.old makes one, means the tables of that store alone. Rows that SQL
- * writes there get into its indexes and histories as if it were open by itself. A statement whose
- * views and triggers go by the layers of two stores is refused.
+ * store, as CREATE VIEW shop.old makes one, means the tables of that store alone. What SQL writes
+ * there its indexes, histories and images follow, as if it were open by itself. An UPDATE that
+ * exchanges the images of its rows is refused there, and so is a statement whose views and triggers
+ * go by the layers of two stores.
  *
  * Functions of texts see dates as they are written here in SQLite; PostgreSQL wants CAST(seen AS
  * text). What is cast to a text may look otherwise: SQLite writes '{0000...}' with capitals for a

@@ -18,15 +18,18 @@ std::string names_in_history(const ArchivedTable& table, const std::string& row)
 
 // One that began at this moment was never seen by others.
 std::vector<std::string> end_of_entries_sql(const ArchivedTable& table,
-                                            const std::string& condition) {
-  const std::string history = quoted_table(table.history), which = " WHERE " + condition;
+                                            const std::string& condition,
+                                            const std::string& schema) {
+  const std::string history = schema + quoted_table(table.history), which = " WHERE " + condition;
   return {"DELETE FROM " + history + which + " AND " + quoted(table.from) + " = " + kMoment,
           "UPDATE " + history + " SET " + quoted(table.to) + " = " + kMoment + which};
 }
 
-std::vector<std::string> end_of_rows_sql(const ArchivedTable& table, const std::string& ids) {
+std::vector<std::string> end_of_rows_sql(const ArchivedTable& table, const std::string& ids,
+                                         const std::string& schema) {
   return end_of_entries_sql(
-      table, quoted(table.row_id) + " " + ids + " AND " + quoted(table.to) + " = " + kOpenEnd);
+      table, quoted(table.row_id) + " " + ids + " AND " + quoted(table.to) + " = " + kOpenEnd,
+      schema);
 }
 
 std::string begin_of_rows_sql(const ArchivedTable& table) {

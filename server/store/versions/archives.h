@@ -102,10 +102,13 @@ int64_t unix_time(double moment);
 // --- Entries ---
 
 std::u16string name_of_history(std::u16string_view table);  // for one that is given no name
-// What ends those that a condition chooses, or those of some rows; `ids` is one such as "= ?1".
+// What ends those that a condition chooses, or those of some rows; `ids` is one such as "= ?1". The
+// history lies in `schema`, which ends with a dot.
 std::vector<std::string> end_of_entries_sql(const ArchivedTable& table,
-                                            const std::string& condition);
-std::vector<std::string> end_of_rows_sql(const ArchivedTable& table, const std::string& ids);
+                                            const std::string& condition,
+                                            const std::string& schema = "");
+std::vector<std::string> end_of_rows_sql(const ArchivedTable& table, const std::string& ids,
+                                         const std::string& schema = "");
 // An INSERT for new ones. Behind it come rows of names_in_history(), kMoment and kOpenEnd.
 std::string begin_of_rows_sql(const ArchivedTable& table);
 std::string names_in_history(const ArchivedTable& table, const std::string& row = "");

@@ -299,8 +299,26 @@ void Database::notice_changed_tables() {
   prepare("SELECT 1 FROM sqlite_schema LIMIT 1").step();
 }
 
+// No moment tells what others do to the tables of a file that a client has attached. So whoever
+// names one asks each time, also behind ATTACH, when nobody has looked yet.
+void Database::notice_attached_tables(const Prepared& statement) {
+  constexpr int kFirst = 2;  // behind "main" and "temp"
+  for (int i = kFirst; const char* schema = sqlite3_db_name(database_, i); ++i) {
+    if (std::ranges::find(statement.tables, schema, &FoundTable::schema) == statement.tables.end())
+      continue;
+    const std::string file = quoted(from_utf8(schema));
+    Statement question = prepare("PRAGMA " + file + ".schema_version");
+    const int64_t version = question.step() ? question.number(0) : -1;
+    question.reset();
+    if (std::exchange(attached_versions_[schema], version) == version) continue;
+    ++cache_.results.schema;
+    prepare("SELECT 1 FROM " + file + ".sqlite_schema LIMIT 1").step();  // as above
+  }
+}
+
 bool Database::has_outdated_words(const Statement& statement) {
   notice_changed_tables();
+  notice_attached_tables(statement.prepared());
   return !cache_.is_right(database_, statement.prepared());
 }
 

@@ -3,6 +3,9 @@
 #define KOB_SERVER_SQLITE_OWN_DATABASE_DATABASE_H_
 
 #include <array>
+#include <functional>
+#include <map>
+#include <string>
 
 #include "own/database/long_log.h"
 #include "own/database/open_files.h"
@@ -147,6 +150,7 @@ class Database {
   void notice_log();
   void begin_log_for_writer();
   void limit_memory();
+  void notice_attached_tables(const Prepared& statement);
   static int begin_commit(void* self);
   static int end_commit(void* self, sqlite3* database, const char* name, int pages);
   void wait_in_queue();
@@ -180,6 +184,7 @@ class Database {
   StatementCache cache_;
   Statement rollback_;  // before it is needed, when memory may have ended
   int64_t schema_version_ = -1, temporary_changes_ = 0;
+  std::map<std::string, int64_t, std::less<>> attached_versions_;  // by their schemas
   uint32_t seen_commits_ = 0;  // by the results that are open, with those of this session
   int64_t committed_changes_ = 0;
   struct {

@@ -120,9 +120,10 @@ int Results::begin(const Prepared& statement) {
   }
   // What follows a savepoint can't begin anew.
   const bool ends = statement.is_begin || statement.is_commit || statement.is_rollback,
-             may_write = statement.writes_file || (statement.is_transaction && !ends);
-  if (!is_alone && may_write && std::exchange(has_only_begun_, false) && begin_to_write(database) &&
-      have_others_changed_tables() && refuse_as_seen())
+             takes_store = statement.writes_file || (statement.is_transaction && !ends),
+             may_write = takes_store || statement.writes_attached;
+  if (!is_alone && may_write && std::exchange(has_only_begun_, false) &&
+      begin_to_write(database, takes_store) && have_others_changed_tables() && refuse_as_seen())
     return SQLITE_SCHEMA;
   is_rolling_back_ = statement.is_rollback;
   const int code = goes_by_looks ? run_as_seen(statement) : run_first_step(statement);
@@ -147,12 +148,13 @@ bool Results::Beginning::may_prepare_anew() {
 }
 
 // SQLite lets nobody wait for a writer who reads already: he would write over what he has not seen.
-// But behind "BEGIN" only the server has looked at the file, and can do that again.
-bool Results::begin_to_write(sqlite3* database) {
-  if (sqlite3_txn_state(database, "main") != SQLITE_TXN_READ) return false;
+// But behind "BEGIN" only the server has looked at the files, and can do that again. Who writes
+// into attached ones alone leaves the store to others: he may copy for hours.
+bool Results::begin_to_write(sqlite3* database, bool takes_store) {
+  if (sqlite3_txn_state(database, nullptr) != SQLITE_TXN_READ) return false;
   Beginning* const beginning = std::exchange(beginning_, nullptr);
   if (!sqlite3_exec(database, "COMMIT", nullptr, nullptr, nullptr) &&
-      sqlite3_exec(database, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr))
+      (!takes_store || sqlite3_exec(database, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr)))
     sqlite3_exec(database, "BEGIN", nullptr, nullptr, nullptr);  // the statement tells why it fails
   beginning_ = beginning;
   return sqlite3_txn_state(database, "main") == SQLITE_TXN_WRITE;
@@ -270,6 +272,7 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
       add_once(statement->writes, without_part(name));
       add_table(statement->tables, schema, without_part(name));
       statement->writes_file |= schema == "main";
+      statement->writes_attached |= schema != "main" && schema != "temp";
       if (name == "sqlite_master" || name == "sqlite_temp_master") {
         statement->changes_everything = true;
         statement->changes_attached |= schema != "main" && schema != "temp";
@@ -364,7 +367,8 @@ int StatementCache::prepare(sqlite3* database, std::string_view sql, Prepared* s
   sqlite3_finalize(std::exchange(statement->handle, nullptr));
   for (auto* names : {&statement->reads, &statement->writes, &statement->callers}) names->clear();
   for (auto* tables : {&statement->tables, &statement->parts}) tables->clear();
-  statement->changes_everything = statement->changes_attached = statement->writes_file = false;
+  statement->changes_everything = statement->changes_attached = false;
+  statement->writes_file = statement->writes_attached = false;
   return ask_sqlite(database, sql, statement);
 }
 

@@ -85,6 +85,7 @@ struct Prepared {
   std::unique_ptr<FileAtWork> file;  // null for the store itself
   bool changes_everything = false;   // the schema, or whatever a rollback takes back
   bool changes_attached = false;     // what there is beside the store and the session's own tables
+  bool writes_attached = false;      // rows there
   bool is_transaction = false;       // its begin or end, or a savepoint
   bool is_rollback = false;          // of all, not to a savepoint
   bool is_commit = false;
@@ -220,7 +221,7 @@ class Results {
  private:
   void put_aside(const Prepared* before);  // or all
   void let_log_begin_anew(sqlite3* database);
-  bool begin_to_write(sqlite3* database);
+  bool begin_to_write(sqlite3* database, bool takes_store);
   int run_as_seen(const Prepared& statement);
   int run_first_step(const Prepared& statement);
   bool may_change_tables(const Prepared& statement) const;

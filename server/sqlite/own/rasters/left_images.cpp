@@ -34,15 +34,17 @@ int32_t run_noting(Session& s, const std::function<int32_t()>& run,
 int32_t delete_unnamed(Session& s, const LeftImage& image) {
   const auto column = find_raster_column(s, image.column);
   if (!column) return s.has_failed ? s.error_status : GXE_SUCCESS;
-  Statement gone = s.database.prepare(
-      "DELETE FROM kob_rasters WHERE column_id = ?1 AND raster_id = ?2 AND NOT EXISTS (SELECT 1 "
-      "FROM " +
-      stored_table(column->table) + " WHERE " + quoted(column->name) + " = ?2)");
-  return gone.ok() && gone.bind(1, image.column).bind(2, image.id).run() ? GXE_SUCCESS
-                                                                         : s.dbms_error();
+  Statement gone = s.database.prepare(end_of_image_sql(*column, "main."));
+  return gone.ok() && gone.bind(1, image.id).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 }  // namespace
+
+std::string end_of_image_sql(const RasterColumn& column, const std::string& schema) {
+  return "DELETE FROM " + schema + "kob_rasters WHERE column_id = " + std::to_string(column.id) +
+         " AND raster_id = ?1 AND NOT EXISTS (SELECT 1 FROM " + schema + quoted(column.table) +
+         " WHERE " + quoted(column.name) + " = ?1)";
+}
 
 // What a stream writes has one image for all of its rows, and asks for it by kob_raster().
 bool may_exchange_images(const Statement& statement) {

@@ -7,10 +7,16 @@
 #define KOB_SERVER_SQLITE_OWN_RASTERS_LEFT_IMAGES_H_
 
 #include <functional>
+#include <string>
 
 #include "server/store/session/session.h"
 
 namespace kob::store {
+
+struct RasterColumn;
+
+// Deletes an image, ?1, unless a row names it. Its tables lie in `schema`, which ends with a dot.
+std::string end_of_image_sql(const RasterColumn& column, const std::string& schema);
 
 bool may_exchange_images(const Statement& statement);
 // All of it is done or nothing.

@@ -10,6 +10,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "own/database/statement.h"
 #include "own/layers/bulk_index.h"
 #include "own/versions/archive_moment.h"
 #include "server/store/session/remembered.h"
@@ -25,13 +26,11 @@ struct TablesInSql;
 struct VersionedTable;
 struct ViewExpression;
 
-// What replaced_rows.h knows of the tables of a schema.
+// What replaced_rows.h knows of tables.
 struct ReplaceableTables {
   int64_t schema = -1;                 // Results::schema
   bool replace_by_themselves = false;  // by a constraint or a trigger, whatever a statement says
-  std::map<std::string, std::shared_ptr<const ReplacedTable>> tables;
-  // Of attached stores, by their schema and name.
-  std::map<std::pair<std::string, std::string>, std::shared_ptr<const ReplacedTable>> attached;
+  std::map<FoundTable, std::shared_ptr<const ReplacedTable>> tables;
 };
 
 // See left_images.h.

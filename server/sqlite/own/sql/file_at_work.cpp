@@ -12,21 +12,18 @@ namespace {
 
 constexpr int kFirstAttached = 2;  // behind "main" and "temp"
 
-bool has_part(Session& s, const std::string& schema, const std::string& name, const char* types) {
+bool has_part(Session& s, const std::string& schema, const std::string& name,
+              const char* of_types = "") {
   return s.database
       .prepare("SELECT 1 FROM " + quoted(from_utf8(schema)) +
-               ".sqlite_schema WHERE name = ? "
-               "COLLATE NOCASE AND type IN (" +
-               types + ")")
+               ".sqlite_schema WHERE name = ? COLLATE NOCASE" + of_types)
       .bind(1, std::string_view(name))
       .step();
 }
 
 bool lies_only_elsewhere(Session& s, const std::string& name) {
-  constexpr char kAll[] = "'table', 'view', 'index', 'trigger'";
-  if (has_part(s, "main", name, kAll) || has_part(s, "temp", name, kAll)) return false;
-  for (int i = kFirstAttached; const char* schema = sqlite3_db_name(s.database.get(), i); ++i)
-    if (has_part(s, schema, name, kAll)) return true;
+  for (int i = 0; const char* schema = sqlite3_db_name(s.database.get(), i); ++i)
+    if (has_part(s, schema, name)) return i >= kFirstAttached;
   return false;
 }
 
@@ -56,7 +53,7 @@ std::string file_of_callers(Session& s, const Prepared& statement, Failure* refu
   std::set<std::string> files;
   // A part by WITH, or one of the session's own, belongs to no file.
   for (const FoundTable& part : statement.parts)
-    if (calls(part) && has_part(s, part.schema, part.name, "'view', 'trigger'"))
+    if (calls(part) && has_part(s, part.schema, part.name, " AND type IN ('view', 'trigger')"))
       files.insert(part.schema);
   if (files.size() > 1)
     *refused = {kWrongSql,

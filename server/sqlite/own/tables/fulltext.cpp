@@ -129,7 +129,7 @@ int32_t drop_index(Session& s, std::u16string_view table) {
   row.bind(1, table);
   while (row.step()) sql += "DROP " + to_utf8(row.text(0)) + " " + quoted(row.text(1)) + ";";
   row.reset();
-  return s.run((sql + "DROP TABLE IF EXISTS " + quoted(index_table(table))).c_str());
+  return s.run((sql + "DROP TABLE IF EXISTS " + stored_table(index_table(table))).c_str());
 }
 
 // The names that the index has for its columns.
