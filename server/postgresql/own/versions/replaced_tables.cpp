@@ -64,7 +64,8 @@ std::vector<LeftBehind> find_left_behind(Session& s) {
       s,
       "SELECT r.table_name, CASE WHEN relname ~ '^kob_b[0-9]' THEN 0 WHEN relname ~ '^kob_v[0-9]' "
       "THEN 1 ELSE 2 END, format('%I.%I', nspname, relname), (SELECT table_name FROM kob_registry "
-      "LEFT JOIN kob_archives USING (reg_id) WHERE r.beside::oid IN (changes_id, history_id)) FROM "
+      "LEFT JOIN kob_archives USING (reg_id) WHERE r.beside::oid IN (changes_id::oid, "
+      "history_id::oid)) FROM "
       "kob_store.kob_replaced_tables r JOIN pg_catalog.pg_class c ON c.oid = r.beside::oid JOIN "
       "pg_catalog.pg_namespace n ON n.oid = relnamespace");
   while (row.ok() && row.step())
