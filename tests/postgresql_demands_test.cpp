@@ -86,8 +86,8 @@ TEST_P(PostgresqlDemands, DefaultsAreThoseOfTheTable) {
   begin();
   const auto given = [&] {
     EXPECT_EQ(put(7), 0);
-    return store_.psql("SELECT concat_ws(' ', status, gone, size) FROM " + edits() +
-                       " WHERE kob_state > 0 ORDER BY id DESC LIMIT 1");
+    return store_.psql("SELECT concat_ws(' ', status::text, gone::text, size::text) FROM " +
+                       edits() + " WHERE kob_state > 0 ORDER BY id DESC LIMIT 1");
   };
   EXPECT_EQ(given(), "old 1 1");
   EXPECT_EQ(change(kLibrary, "ALTER status SET DEFAULT 'it''s new', ALTER gone DROP DEFAULT"), 0);

@@ -53,7 +53,7 @@ BEGIN
     CASE WHEN operator IS NULL THEN '' ELSE 'SET search_path = pg_catalog' END, trap,
     CASE WHEN is_set THEN 'RETURN QUERY SELECT' WHEN result = 'void' THEN 'PERFORM' ELSE 'RETURN' END, call);
   IF operator IS NOT NULL THEN
-    EXECUTE format('CREATE OPERATOR public.%s (FUNCTION = %s, LEFTARG = %s, RIGHTARG = %s)', operator, name,
+    EXECUTE format('CREATE OPERATOR %I.%s (FUNCTION = %s, LEFTARG = %s, RIGHTARG = %s)', place, operator, name,
       arguments[1], arguments[2]);
   END IF;
 EXCEPTION WHEN OTHERS THEN  -- PostgreSQL knows nothing that it could call for these
@@ -76,6 +76,10 @@ BEGIN
 
   PERFORM pg_temp.set_trap(format('$1 %s $2', o), ARRAY[d, d], o, false)
     FROM unnest('{=,<>,<,>,<=,>=}'::text[]) o, unnest(domains) d;
+
+  -- No stranger has this one. With its schema "=" binds as strongly as "||", so that "a = b || c" without parentheses joins
+  -- a truth with a text (full_names.h).
+  PERFORM pg_temp.set_trap('$1::text || $2', '{boolean,text}', '||', false, 'pg_catalog');
 
   -- Functions of which one argument has another type. What has none, a marker or a word in quotes, counts as a text.
   PERFORM pg_temp.set_trap(call, a, NULL, false) FROM (SELECT DISTINCT format('pg_catalog.%I(%s)', proname, calls) AS call, a

@@ -314,7 +314,7 @@ int32_t limit_to_walk(Session& s, const GX_QUERYINFO& given, Query* query) {
                         select + " WHERE true" + also(given.root_guids) + also(given.root_filter),
                     next = select + " JOIN kob_walk ON " + row + "." + fields.second +
                            " = kob_next WHERE true" + also(given.traversal_filter);
-  add_condition(reached + " IN (WITH RECURSIVE kob_walk(kob_reached, kob_next) AS (" + roots +
+  add_condition(reached + " IN (WITH RECURSIVE kob_walk (kob_reached, kob_next) AS (" + roots +
                     " UNION " + next + ") SELECT kob_reached FROM kob_walk)",
                 query);
   return GXE_SUCCESS;

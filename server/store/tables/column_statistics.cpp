@@ -164,7 +164,7 @@ int32_t summarize(Session& s, Cursor& cursor, const Asked& asked, Summary* summa
 int32_t find_distinct(Session& s, Cursor& cursor, const Asked& asked, Found* found) {
   const std::string query = cursor.statement.sql();
   Statement row = prepare_for(s,
-                              "WITH kob_values(value) AS (" + query +
+                              "WITH kob_values (value) AS (" + query +
                                   ") SELECT value, count(*) FROM kob_values WHERE value IS NOT "
                                   "NULL GROUP BY 1 ORDER BY 1",
                               marker_types(cursor));

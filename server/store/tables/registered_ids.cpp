@@ -47,13 +47,14 @@ RowIdColumn row_id_column(Session& s, std::u16string_view table) {
 FreeIds free_ids(Session& s, const std::u16string& table, const ReservedIds& ids) {
   // Who may only add rows is told by the table itself.
   if (!may_read(s, table)) return {ids.next, ids.last};
-  constexpr const char* kAmongThem = " BETWEEN ?1 AND ?2";
+  const auto is_among_them = [](const std::string& id) {
+    return " WHERE " + id + " >= ?1 AND " + id + " <= ?2";
+  };
   const std::string key = row_id_of(s, table);
-  std::string sql =
-      "SELECT " + key + " AS id FROM " + stored_table(table) + " WHERE " + key + kAmongThem;
+  std::string sql = "SELECT " + key + " AS id FROM " + stored_table(table) + is_among_them(key);
   if (const VersionedPtr versions = versioned_table(s, table)) {
     const std::string id = quoted(versions->row_id);
-    sql += " UNION SELECT " + id + " FROM " + versions->changes() + " WHERE " + id + kAmongThem;
+    sql += " UNION SELECT " + id + " FROM " + versions->changes() + is_among_them(id);
   }
   Statement row = s.database.prepare(sql + " ORDER BY 1");
   row.bind(1, ids.next).bind(2, ids.last);

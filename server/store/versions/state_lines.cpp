@@ -38,7 +38,7 @@ int32_t find_line(Session& s, int64_t state, Line* line) {
   // may stand in a circle.
   Statement older = ask_catalogue(
       s,
-      "WITH RECURSIVE line(id, parent) AS (SELECT state_id, parent_state_id FROM kob_states WHERE "
+      "WITH RECURSIVE line (id, parent) AS (SELECT state_id, parent_state_id FROM kob_states WHERE "
       "state_id = ?1 UNION ALL SELECT state_id, parent_state_id FROM line JOIN kob_states ON "
       "state_id = parent AND parent < id AND parent > ?2) SELECT id, parent FROM line");
   for (int64_t id = state; older.ok() && id > 0;) {

@@ -251,8 +251,8 @@ class CommonRows {
     if (found.size() < 3 || found[0] == 0) return {};
     // Between both ends, or the database would look through all rows for each portion.
     return {found[0], found[2],
-            of_state + " AND " + id + " BETWEEN " + std::to_string(found[1]) + " AND " +
-                std::to_string(found[2])};
+            of_state + " AND " + id + " >= " + std::to_string(found[1]) + " AND " + id +
+                " <= " + std::to_string(found[2])};
   }
 
   int32_t save_portion(const VersionedTable& table, int64_t state) {

@@ -168,8 +168,8 @@ class Database {
   // As a list in SQL. Whoever makes a type may call it "geometry", too, and has functions run where
   // it is taken for this one.
   std::string types_of_shapes() const {
-    return "(" + std::to_string(around_.shapes.geometry) + ", " +
-           std::to_string(around_.shapes.geography) + ")";
+    return "('" + std::to_string(around_.shapes.geometry) + "', '" +
+           std::to_string(around_.shapes.geography) + "')";
   }
 
   std::map<std::string, Failure>& unfit_edits() { return around_.unfit; }

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "own/database/dialect.h"
-#include "own/database/exact_types.h"
 #include "own/database/table_path.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/database/texts.h"
@@ -86,11 +85,6 @@ bool is_any(const Tokens& token, std::initializer_list<std::string_view> words) 
   return std::ranges::any_of(words, [&](std::string_view word) { return token.is(word); });
 }
 
-// Those that name something in the catalogue: no client's text has them for anything else.
-bool is_asking_function(std::string_view word) {
-  return word.starts_with("to_reg") || word.starts_with("has_") || word.starts_with("pg_");
-}
-
 // What the whole text does, by its words.
 struct Words {
   explicit Words(std::string_view text) {
@@ -102,11 +96,9 @@ struct Words {
       // "$1", and neither "$$text$$" nor "$tag$text$tag$".
       const std::string_view word = *token;
       has_places |= word.size() > 1 && word[0] == '$' && word[1] >= '0' && word[1] <= '9';
-      asks_catalogue |= word == "pg_catalog" || is_asking_function(word);
     }
   }
-  bool changes = false, makes = false, returns = false, copies = false, has_places = false,
-       asks_catalogue = false;
+  bool changes = false, makes = false, returns = false, copies = false, has_places = false;
 };
 
 // The table behind "INSERT INTO", "UPDATE" or "DELETE FROM".
@@ -307,13 +299,10 @@ std::string told_to_others(std::string_view text, std::string_view postgis) {
   return sql;
 }
 
-OwnSql as_own_sql(std::string_view given, std::string_view postgis) {
-  const Words words(given);
-  const bool is_question = words.asks_catalogue && !given.starts_with(kBeginsClients);
-  const std::string exact = is_question ? with_exact_types(given) : "";
-  const std::string_view text = is_question ? exact : given;
+OwnSql as_own_sql(std::string_view text, std::string_view postgis) {
   OwnSql own;
   if (!Tokens(text)) return own;
+  const Words words(text);
   Translation translation(text, postgis, words);
   own.sql = std::move(translation.sql);
   own.markers = std::move(translation.markers);

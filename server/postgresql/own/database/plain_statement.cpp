@@ -72,7 +72,7 @@ class Reader {
     return true;
   }
   // "id" = $1
-  // "id" BETWEEN $1 AND $2 ORDER BY 1
+  // "id" >= $1 AND "id" <= $2 ORDER BY 1
   // "public"."towns"."shape", and take_window()
   bool take_condition(PlainStatement* statement) {
     std::string first, second;
@@ -80,9 +80,9 @@ class Reader {
     statement->key = first;
     std::vector<int>* const keys = &statement->keys;
     if (take("=")) return take_marker(keys);
-    if (take("BETWEEN"))
-      return take_marker(keys) && take("AND") && take_marker(keys) && take("ORDER") && take("BY") &&
-             take("1");
+    if (take(">"))
+      return take("=") && take_marker(keys) && take("AND") && take(first) && take("<") &&
+             take("=") && take_marker(keys) && take("ORDER") && take("BY") && take("1");
     statement->kind = PlainStatement::Kind::kWindow;
     statement->key.clear();
     return take(".") && take_name(&second) && first + "." + second == statement->table &&

@@ -145,7 +145,7 @@ bool has_column(Session& s, const Layer& layer) {
   Statement row = s.database.prepare(
       "SELECT 1 FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_type t ON t.oid = atttypid WHERE "
       "attrelid = to_regclass(?) AND attname = ?::text AND NOT attisdropped AND "
-      "coalesce(nullif(typbasetype, 0), t.oid) IN " +
+      "coalesce(nullif(typbasetype, '0'), t.oid) IN " +
       s.database.types_of_shapes());
   row.bind(1, quoted_table(view(layer.info.table))).bind(2, view(layer.info.spatial_column));
   return row.step();

@@ -46,8 +46,8 @@ int32_t follow_extras(Session& s) {
       "SELECT table_name, attname, spatial_column || '_kob' FROM kob_layers JOIN "
       "pg_catalog.pg_attribute a ON attrelid = table_id AND attnum = extras_place JOIN "
       "pg_catalog.pg_class c ON c.oid = attrelid WHERE NOT attisdropped AND attname <> "
-      "spatial_column || '_kob' AND atttypid = 'bytea'::regtype AND right(attname, 4) = '_kob' AND "
-      "pg_has_role(relowner, 'USAGE') AND " +
+      "(spatial_column || '_kob') AND atttypid = 'bytea'::regtype AND right(attname, 4) = '_kob' "
+      "AND pg_has_role(relowner, 'USAGE') AND " +
           trusts_sql(s, "attrelid") +
           " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o WHERE o.attrelid = table_id "
           "AND o.attname IN (spatial_column || '_kob', left(a.attname, -4)) AND NOT "

@@ -24,7 +24,7 @@ constexpr char kIsThereWork[] =
     "'kob_branch_:' OR proname BETWEEN 'kob_archive_0' AND 'kob_archive_:') AND "
     "pg_has_role(proowner, 'USAGE') AND CASE WHEN proname ~ '_[0-9]{1,18}$' THEN NOT EXISTS "
     "(SELECT 1 FROM kob_registry JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE reg_id = "
-    "substring(proname FROM '[0-9]+$')::bigint) END)";
+    "substring(proname, '[0-9]+$')::bigint) END)";
 
 // For the owner of the store: entries of roles that have gone, which he inherits? And images that
 // nobody may need?
@@ -44,7 +44,7 @@ std::string are_others_sql() {
              "JOIN kob_store.kob_known_tables k ON k.table_id = r.table_id OR k.table_id = "
              "history_id LEFT JOIN (pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid "
              "= relnamespace) ON c.oid = k.table_id WHERE (changes_id IS NOT NULL OR history_id IS "
-             "NOT NULL) AND CASE WHEN k.table_name = nspname || '.' || relname THEN false ELSE "
+             "NOT NULL) AND CASE WHEN k.table_name = (nspname || '.' || relname) THEN false ELSE "
              "k.table_name IS DISTINCT FROM ") +
          kTableNameSql +
          " END), EXISTS (SELECT 1 FROM kob_registry LEFT JOIN kob_archives USING (reg_id) JOIN "
@@ -61,7 +61,7 @@ constexpr char kAreShapesRenamed[] =
     "= table_id AND shape.attnum = column_place JOIN pg_catalog.pg_attribute extras ON "
     "extras.attrelid = table_id AND extras.attnum = extras_place JOIN pg_catalog.pg_class c ON "
     "c.oid = table_id WHERE extras_place IS NOT NULL AND NOT extras.attisdropped AND "
-    "extras.attname <> shape.attname || '_kob' AND pg_has_role(relowner, 'USAGE'))";
+    "extras.attname <> (shape.attname || '_kob') AND pg_has_role(relowner, 'USAGE'))";
 
 // The answers to questions that begin with EXISTS. Whoever keeps the entries from being read keeps
 // nobody outside: then there is no work for now.

@@ -101,7 +101,7 @@ int64_t ask_number(Session& s, const char* sql) {
   return row.step() ? row.number(0) : 0;
 }
 
-constexpr char kNow[] = "SELECT floor(extract(epoch FROM clock_timestamp()))::bigint";
+constexpr char kNow[] = "SELECT floor(date_part('epoch', clock_timestamp()))::bigint";
 void get_server_time(Session& s) {
   s.write(static_cast<int32_t>(ask_number(s, kNow) & INT32_MAX));
 }

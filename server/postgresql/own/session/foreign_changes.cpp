@@ -54,8 +54,8 @@ constexpr char kPresentColumn[] =
 // again.
 constexpr char kNewRowIds[] =
     "kob_store.kob_registry JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attname = "
-    "rowid_column AND NOT attisdropped AND atttypid IN (20, 21, 23) WHERE NOT EXISTS (SELECT 1 "
-    "FROM pg_catalog.pg_attribute known WHERE known.attrelid = table_id AND known.attnum = "
+    "rowid_column AND NOT attisdropped AND atttypid IN ('20', '21', '23') WHERE NOT EXISTS (SELECT "
+    "1 FROM pg_catalog.pg_attribute known WHERE known.attrelid = table_id AND known.attnum = "
     "rowid_place AND NOT known.attisdropped)";
 
 // Layers whose column has another name by now, even if a new one has the old name.
@@ -68,7 +68,7 @@ constexpr char kRenamedShapes[] =
 constexpr char kMovedShapes[] =
     "kob_store.kob_layers JOIN pg_catalog.pg_attribute ON attrelid = table_id AND NOT attisdropped "
     "AND (attname = spatial_column AND attnum IS DISTINCT FROM column_place OR attname = "
-    "spatial_column || '_kob' AND attnum IS DISTINCT FROM extras_place)";
+    "(spatial_column || '_kob') AND attnum IS DISTINCT FROM extras_place)";
 
 // Layers that were restored with a name which their column no longer had.
 constexpr char kRestoredShapes[] =
@@ -93,7 +93,7 @@ constexpr char kRenamedRasters[] =
     "pg_catalog.pg_class JOIN pg_catalog.pg_index ON indexrelid = pg_class.oid WHERE relname "
     "BETWEEN 'kob_raster_rows_0' AND 'kob_raster_rows_:') rows_of JOIN "
     "kob_store.kob_raster_columns c ON c.column_id = id AND c.table_id = indrelid AND relname = "
-    "'kob_raster_rows_' || c.column_id::text JOIN pg_catalog.pg_attribute ON attrelid = indrelid "
+    "('kob_raster_rows_' || c.column_id::text) JOIN pg_catalog.pg_attribute ON attrelid = indrelid "
     "AND "
     "attnum = place WHERE attname COLLATE \"C\" <> column_name";
 
@@ -103,8 +103,8 @@ constexpr char kRenamedRasters[] =
 constexpr char kLostRasters[] =
     "kob_store.kob_raster_columns WHERE table_id <> 0 AND (SELECT 1 FROM pg_catalog.pg_attribute "
     "WHERE attrelid = table_id AND attnum = column_place AND NOT attisdropped) IS NULL AND (SELECT "
-    "1 FROM pg_catalog.pg_class WHERE relname = 'kob_raster_rows_' || column_id::text LIMIT 1) IS "
-    "NULL";
+    "1 FROM pg_catalog.pg_class WHERE relname = ('kob_raster_rows_' || column_id::text) LIMIT 1) "
+    "IS NULL";
 
 // The tables, by their numbers, whose entries name other columns than they have.
 std::string changed_columns_sql(const std::string& of_table = "") {

@@ -23,7 +23,7 @@ Session* session_at_work() {
 // one comes before the fourth only when its schema does. ?5 says that they name none.
 constexpr char kMeant[] =
     "CASE WHEN ?5 AND to_regclass(?1) <> to_regclass(?4) THEN (SELECT oid FROM pg_catalog.pg_class "
-    "WHERE oid IN (to_regclass(?1), to_regclass(?4)) ORDER BY "
+    "WHERE oid IN (to_regclass(?1)::oid, to_regclass(?4)::oid) ORDER BY "
     "array_position(current_schemas(true), "
     "(SELECT nspname FROM pg_catalog.pg_namespace WHERE pg_namespace.oid = relnamespace)), oid <> "
     "to_regclass(?1) LIMIT 1) ELSE coalesce(to_regclass(?1), to_regclass(?2), to_regclass(?3), "

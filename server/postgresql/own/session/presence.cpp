@@ -41,7 +41,7 @@ bool Presence::enter(Database& database, const std::string& store, std::u16strin
   std::vector<Answer> answers;
   if (!database.backend().run_together(
           std::string(database.is_standby() ? "" : "LISTEN kob_store;") +
-              "SELECT pg_catalog.pg_backend_pid(), floor(extract(epoch FROM now()))::bigint, "
+              "SELECT pg_catalog.pg_backend_pid(), floor(date_part('epoch', now()))::bigint, "
               "current_user, pg_catalog.pg_advisory_lock(" +
               kSessions + ", pg_catalog.pg_backend_pid()), " + kSeenSql,
           &answers))
@@ -91,7 +91,7 @@ std::vector<GX_INSTANCE_USER> Presence::everybody() const {
       "r.oid = objid WHERE l.pid = pg_stat_activity.pid AND locktype = 'advisory' AND classid = " +
       std::string(kRoles) +
       " AND pg_has_role(usesysid, r.oid, 'MEMBER') LIMIT 1), usename), "
-      "coalesce(floor(extract(epoch FROM backend_start))::bigint, 0), CASE "
+      "coalesce(floor(date_part('epoch', backend_start))::bigint, 0), CASE "
       "client_port WHEN -1 THEN 'localhost' ELSE coalesce(client_hostname, host(client_addr), '') "
       "END FROM pg_catalog.pg_stat_activity WHERE " +
       is_there_sql("pg_stat_activity.pid::oid") + " ORDER BY pid");

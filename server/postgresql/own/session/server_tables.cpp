@@ -239,7 +239,7 @@ constexpr char kFoundAtLogin[] =
 // What is there when nothing is registered.
 constexpr char kFirstRows[] =
     "INSERT INTO kob_versions (name, owner, flags, state_id, description, parent_version_id, "
-    "creation_time) VALUES ('DEFAULT', 'kob', 1, 0, '', 0, extract(epoch FROM now()));"
+    "creation_time) VALUES ('DEFAULT', 'kob', 1, 0, '', 0, date_part('epoch', now()));"
     "INSERT INTO kob_branches (branch_id, name, owner, flags, description, service_name, "
     "branch_guid, creation_time) VALUES (0, 'DEFAULT', 'kob', 1, '', '', '', kob_now());"
     "INSERT INTO kob_clock VALUES (0);";

@@ -15,12 +15,12 @@ ListedValue listed_value(Session& s, const LogFile& log) {
   const std::u16string column = listed_column(s, log);
   if (column.empty()) return {};
   Statement type = s.database.prepare(
-      "SELECT base.oid IN ('int2'::regtype, 'int4'::regtype, 'int8'::regtype), base.oid = "
+      "SELECT base.oid IN ('20', '21', '23'), base.oid = "
       "'uuid'::regtype, format_type(base.oid, NULL), base.typnamespace = "
       "'pg_catalog'::regnamespace FROM pg_catalog.pg_attribute JOIN "
       "pg_catalog.pg_type own ON own.oid = atttypid JOIN pg_catalog.pg_type base ON base.oid = "
-      "coalesce(nullif(own.typbasetype, 0), own.oid) WHERE attrelid = to_regclass(?) AND attname = "
-      "?::text");
+      "coalesce(nullif(own.typbasetype, '0'), own.oid) WHERE attrelid = to_regclass(?) AND attname "
+      "= ?::text");
   type.bind(1, quoted_table(log.table)).bind(2, column);
   if (!type.step() || type.number(0)) return {};
   const bool is_uuid = type.number(1) != 0, may_cast = type.number(3) != 0;

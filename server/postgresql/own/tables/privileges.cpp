@@ -291,7 +291,8 @@ void take_back_rights(Session& s) {
       s,
       "SELECT DISTINCT table_name FROM kob_registry LEFT JOIN kob_archives USING (reg_id) JOIN "
       "pg_catalog.pg_class t ON t.oid = table_id JOIN pg_catalog.pg_class b ON b.oid IN "
-      "(changes_id, notes_id, history_id) AND b.relowner = t.relowner, aclexplode(b.relacl) r "
+      "(changes_id::oid, notes_id::oid, history_id::oid) AND b.relowner = t.relowner, "
+      "aclexplode(b.relacl) r "
       "WHERE pg_has_role(t.relowner, 'USAGE') AND r.grantee <> b.relowner AND r.grantee <> (SELECT "
       "nspowner FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store') AND NOT CASE WHEN "
       "b.oid = notes_id OR r.privilege_type NOT IN ('SELECT', 'INSERT', 'UPDATE', 'DELETE') THEN "
@@ -424,9 +425,9 @@ void get_user_permissions(Session& s, const Text& user, const TableName& table) 
 // Each right on the source that somebody was given, as a statement for another table.
 int32_t copy_rights(Session& s, std::u16string_view source, std::u16string_view target) {
   Statement row = s.database.prepare(
-      "SELECT format('GRANT %s ON %s TO %s%s', privilege_type, ?2::text, CASE grantee WHEN 0 THEN "
-      "'PUBLIC' ELSE quote_ident(pg_get_userbyid(grantee)) END, CASE WHEN is_grantable THEN ' WITH "
-      "GRANT OPTION' ELSE '' END) FROM pg_catalog.pg_class, aclexplode(relacl) WHERE oid = "
+      "SELECT format('GRANT %s ON %s TO %s%s', privilege_type, ?2::text, CASE grantee WHEN '0' "
+      "THEN 'PUBLIC' ELSE quote_ident(pg_get_userbyid(grantee)) END, CASE WHEN is_grantable THEN ' "
+      "WITH GRANT OPTION' ELSE '' END) FROM pg_catalog.pg_class, aclexplode(relacl) WHERE oid = "
       "to_regclass(?1) AND grantee <> relowner AND privilege_type IN ('SELECT', 'UPDATE', "
       "'INSERT', 'DELETE')");
   row.bind(1, quoted_table(source)).bind(2, quoted_table(target));

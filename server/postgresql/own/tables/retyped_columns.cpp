@@ -145,11 +145,10 @@ int32_t UsingClauses::write_history(Session& s) const {
       registration_ ? archive_of(s, static_cast<int32_t>(registration_)) : nullptr;
   if (!archive) return why_not_found(s, GXE_SUCCESS);
   if (table_) return catch_up(s, archive->name);
-  Statement row = s.database.prepare("SELECT kob_store.kob_note_sql(?, 'TRUNCATE')");
-  if (!row.bind(1, registration_).step()) return s.dbms_error();
-  const std::string noting(row.bytes(0));  // of all rows
-  row.reset();
-  return s.run(noting.c_str());
+  // Of all rows. The function has no path of its own.
+  const std::string note = "DO $$ BEGIN EXECUTE kob_store.kob_note_sql(" +
+                           std::to_string(registration_) + ", 'TRUNCATE'); END $$";
+  return s.run(in_own_path(note).c_str());
 }
 
 }  // namespace kob::store

@@ -54,7 +54,7 @@ KeyColumn look_at_column(Session& s, std::u16string_view table, std::u16string_v
   Statement row = s.database.prepare(std::string("SELECT ") + kHoldsWholeNumbers + R"(,
       EXISTS (SELECT 1 FROM pg_catalog.pg_index WHERE indrelid = attrelid AND indkey[0] = attnum
         AND indisunique AND indisvalid AND indpred IS NULL AND indnkeyatts = 1),
-      attidentity = 'a', atttypid NOT IN (20, 21, 23), atttypid IN (21, 23),
+      attidentity = 'a', atttypid NOT IN ('20', '21', '23'), atttypid IN ('21', '23'),
       coalesce(pg_get_expr(adbin, adrelid), '')
       FROM pg_catalog.pg_attribute
       LEFT JOIN pg_catalog.pg_attrdef ON adrelid = attrelid AND adnum = attnum
@@ -287,7 +287,7 @@ int32_t check_new_ids(Session& s, std::u16string_view table, const std::vector<i
   const auto [least, greatest] = std::ranges::minmax(ids);
   const std::string id = quoted(row_id_column(s, table).name),
                     row = "SELECT " + id + " FROM " + quoted_table(table) + " WHERE " + id;
-  Statement near = s.database.prepare(row + " BETWEEN ? AND ? LIMIT 1");
+  Statement near = s.database.prepare(row + " >= ? AND " + id + " <= ? LIMIT 1");
   if (!near.bind(1, least).bind(2, greatest).step())
     return near.is_done() ? GXE_SUCCESS : s.dbms_error();
   near.reset();

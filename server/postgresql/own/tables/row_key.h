@@ -27,9 +27,9 @@ int32_t find_row_key(Session& s, std::u16string_view table, std::string* column)
 // A condition for a row of pg_attribute. A domain over whole numbers, or over another such domain,
 // holds them, too.
 inline constexpr char kHoldsWholeNumbers[] = R"(EXISTS (
-    WITH RECURSIVE base(id) AS (SELECT atttypid UNION ALL
+    WITH RECURSIVE base (id) AS (SELECT atttypid UNION ALL
       SELECT typbasetype FROM base JOIN pg_catalog.pg_type ON oid = id WHERE typtype = 'd')
-    SELECT 1 FROM base WHERE id IN (20, 21, 23)))";
+    SELECT 1 FROM base WHERE id IN ('20', '21', '23')))";
 
 }  // namespace kob::store
 

@@ -44,7 +44,7 @@ static std::vector<ViewExpression> read_views(Session& s) {
   std::vector<ViewExpression> views;
   Statement row = ask_catalogue(
       s, std::string(
-             "WITH RECURSIVE shown(id) AS (SELECT table_id::oid FROM kob_registry UNION SELECT "
+             "WITH RECURSIVE shown (id) AS (SELECT table_id::oid FROM kob_registry UNION SELECT "
              "ev_class FROM shown JOIN pg_catalog.pg_depend ON refobjid = id AND refclassid = "
              "'pg_catalog.pg_class'::regclass AND classid = 'pg_catalog.pg_rewrite'::regclass JOIN "
              "pg_catalog.pg_rewrite r ON r.oid = objid) SELECT ") +

@@ -174,14 +174,14 @@ WITH known AS (
   FROM kob_registry
   JOIN pg_catalog.pg_class c ON c.oid = changes_id
   JOIN pg_catalog.pg_attribute ON attrelid = changes_id AND NOT attisdropped AND attname !~ '^kob_kept_' AND
-    attnum > CASE WHEN relname = 'kob_b' || reg_id::text THEN 3 ELSE 2 END
+    attnum > CASE WHEN relname = ('kob_b' || reg_id::text) THEN 3 ELSE 2 END
   WHERE changes_places[1] = table_id::oid::bigint
 )
 SELECT reg_id, p.attname, k.attname,
   EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o WHERE o.attrelid = table_id AND o.attname = k.attname AND
     o.attnum <> place AND NOT o.attisdropped) OR (place = rowid_place AND p.attname <> k.attname) OR
-    (substring(k.type FROM 'geometry[(][a-zA-Z]+,([0-9]+)[)]$') <>
-      substring(format_type(p.atttypid, p.atttypmod) FROM 'geometry[(][a-zA-Z]+,([0-9]+)[)]$')) IS TRUE,
+    (substring(k.type, 'geometry[(][a-zA-Z]+,([0-9]+)[)]$') <>
+      substring(format_type(p.atttypid, p.atttypmod), 'geometry[(][a-zA-Z]+,([0-9]+)[)]$')) IS TRUE,
   CASE WHEN p.attname IS NULL THEN k.attnotnull OR EXISTS (SELECT 1 FROM pg_catalog.pg_constraint
     WHERE conrelid = changes_id AND conname = concat('kob_there_', place))
   ELSE k.type <> format_type(p.atttypid, p.atttypmod) AND

@@ -47,7 +47,7 @@ int32_t check_can_copy(Session& s, std::u16string_view table, std::u16string_vie
            as_value(edited_by) +
            ") THEN 'a second column that is GENERATED ALWAYS AS IDENTITY' "
            "WHEN EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = c.oid AND NOT "
-           "attisdropped AND attname LIKE 'kob\\_%') THEN 'columns that are called as those of its "
+           "attisdropped AND attname ~ '^kob_') THEN 'columns that are called as those of its "
            "edits, \"kob_...\"'";
   Statement row =
       s.database.prepare(sql + " END FROM pg_catalog.pg_class c WHERE c.oid = to_regclass(?)");

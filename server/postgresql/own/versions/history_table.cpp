@@ -133,7 +133,7 @@ SELECT t.attname, h.attname,
   CASE WHEN past_type = t.atttypid OR past_type <> 0 AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_type
       WHERE oid IN (past_type, t.atttypid) AND NOT kob_store.kob_trusts(typowner))
     THEN kob_store.kob_past_value(history_id, h.attname, table_id, t.attnum)
-    WHEN past_type <> 0 AND t.atttypid IN ('text'::regtype, 'varchar'::regtype, 'bpchar'::regtype)
+    WHEN past_type <> 0 AND t.atttypid IN ('text'::regtype::oid, 'varchar'::regtype::oid, 'bpchar'::regtype::oid)
     THEN format('nullif("pg_catalog".concat(%I), '''')'::text, h.attname)
   END,
   t.attgenerated = '' AND (t.atthasdef OR t.attidentity <> '' OR NOT is_new) AND NOT (t.atthasmissing AND is_new),

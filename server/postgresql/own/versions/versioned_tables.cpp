@@ -259,12 +259,12 @@ std::string tables_sql() {
          "UPDATE, DELETE')) > has_table_privilege(changes_id, 'INSERT') OR "
          "(pg_has_role(c.relowner, 'USAGE') AND NOT has_table_privilege((SELECT nspowner "
          "FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store'), changes_id, 'INSERT')), "
-         "c.relname = 'kob_b' || reg_id::text, table_name COLLATE \"C\" <> (SELECT " +
+         "c.relname = ('kob_b' || reg_id::text), table_name COLLATE \"C\" <> (SELECT " +
          std::string(kTableNameSql) +
          " FROM pg_catalog.pg_class t JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
          "WHERE t.oid = table_id)" +
-         " OR (attname = rowid_column AND atttypid IN (20, 21, 23) AND attnum IS DISTINCT FROM "
-         "rowid_place), CASE WHEN changes_places[1] = table_id::oid::bigint AND "
+         " OR (attname = rowid_column AND atttypid IN ('20', '21', '23') AND attnum IS DISTINCT "
+         "FROM rowid_place), CASE WHEN changes_places[1] = table_id::oid::bigint AND "
          "attnum <> ALL (changes_places[2:]) THEN coalesce(" +
          kFirstValueSql +
          ", '') END, row_security_active(table_id::oid), attlen, attnum FROM kob_registry "
