@@ -121,15 +121,39 @@ TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {
 }
 
 // Whoever needs functions for shapes first makes them, and nobody else can replace those of a
-// superuser.
-TEST_P(PostgresqlUpgrade, StoresMayHaveFunctionsOfASuperuser) {
+// superuser. Nor is it a matter where somebody has used a function of the store.
+TEST_P(PostgresqlUpgrade, StoresMayHaveWhatOthersHaveMade) {
   for (const int32_t format : kKept) {
     SCOPED_TRACE(format);
     const TestStore old(path_);
     restore(old, KOB_TESTDATA "/store_" + std::to_string(format) + ".sql.gz");
-    old.psql("ALTER FUNCTION kob_store.kob_height OWNER TO CURRENT_USER");
+    old.psql(
+        "ALTER FUNCTION kob_store.kob_height OWNER TO CURRENT_USER; ALTER TABLE photos ADD "
+        "title text; CREATE INDEX ON photos (id, kob_store.kob_words(title)); CREATE INDEX ON "
+        "photos (id) WHERE kob_store.kob_words(title) <> ''");
     ASSERT_NO_FATAL_FAILURE(open(old, "owner"));
     EXPECT_EQ(old.psql("SELECT kob_store.kob_around('POINT(0 0)', 1) IS NULL"), "f");
+    GX_stream_free(std::exchange(stream_, nullptr));
+    GX_connection_free(std::exchange(handle_, nullptr));
+  }
+}
+
+// A superuser who comes first makes what they lack.
+TEST_P(PostgresqlUpgrade, StoresStayTheirOwners) {
+  for (const int32_t format : kKept) {
+    SCOPED_TRACE(format);
+    const TestStore old(path_);
+    restore(old, KOB_TESTDATA "/store_" + std::to_string(format) + ".sql.gz");
+    // Earlier releases have left him what he had made.
+    if (format > 21) old.psql("ALTER TABLE kob_store.kob_lost_images OWNER TO CURRENT_USER");
+    GX_connection_free(connect(old.instance(), ""));
+    EXPECT_EQ(old.psql("SELECT DISTINCT pg_get_userbyid(owner) FROM (SELECT relnamespace, relowner "
+                       "FROM pg_class UNION ALL SELECT pronamespace, proowner FROM pg_proc) made "
+                       "(schema, owner) WHERE schema IN ('kob'::regnamespace, "
+                       "'kob_store'::regnamespace)"),
+              named("owner"));
+    work_as_guest(old);
+    work_as_owners(old);
     GX_stream_free(std::exchange(stream_, nullptr));
     GX_connection_free(std::exchange(handle_, nullptr));
   }

@@ -320,7 +320,7 @@ END $$;
 // Behind the tables that it is about, old and new.
 std::string finish_sql() {
   return follow_names_sql() + renew_tables_sql() + engine_schema_sql() + states_views_sql() +
-         branches_views_sql() + untold_rights_sql() + kToldToSubscribers +
+         branches_views_sql() + given_to_owner_sql() + untold_rights_sql() + kToldToSubscribers +
          "GRANT USAGE ON SCHEMA kob, kob_store TO PUBLIC;"
          "GRANT SELECT ON ALL TABLES IN SCHEMA kob TO PUBLIC;"
          "GRANT INSERT, UPDATE, DELETE ON kob.mvl_locks TO PUBLIC;"
@@ -434,6 +434,11 @@ int32_t complete_store(Session& s) {
       },
       Database::kBeginAlone);
   const Failure why = {s.error_number, {}};
+  if (status && why.is("42501"))
+    return s.error(GXE_NO_PERMISSION, s.error_number,
+                   u"the store gets the format of this release, and a superuser who has made a part "
+                   u"of the former one must connect first: " +
+                       s.error_message);
   const bool is_in_use = why.is("55P03") || why.is("57014") || why.is("40P01");
   return status && is_in_use
              ? s.error(GXE_DBMS_ERROR, s.error_number,
