@@ -1,5 +1,7 @@
 // A whole database is written down by pg_dump and read by psql, as people move and save them. The
 // new one has all that the old one had.
+#include <gmock/gmock.h>
+
 #include <optional>
 
 #include "kob/archive.h"
@@ -12,6 +14,7 @@ namespace {
 
 using kob::test::Picture;
 using kob::test::Source;
+using namespace std::string_literals;
 
 class PostgresqlDump : public kob::test::WholeStore {
  protected:
@@ -254,6 +257,27 @@ TEST_F(PostgresqlDump, HasRightsOfRolesThatAreGone) {
         " >/dev/null && psql -XAt -c '" + rights + "' " + copy +
         " | grep -qx 6; status=$?; dropdb " + copy + "; exit $status");
   store_.psql("DROP OWNED BY " + role + "; DROP ROLE " + role);
+}
+
+// Where an entry names what isn't there yet, PostgreSQL leaves out the whole list in which it
+// stands.
+TEST_F(PostgresqlDump, IsRestoredWhateverSomebodyHasEntered) {
+  const std::string user = store_.database() + "_user";
+  store_.psql("CREATE ROLE " + user + " LOGIN; CREATE SCHEMA s AUTHORIZATION " + user);
+  const std::string as_user = "\\set ON_ERROR_STOP 0\nSET SESSION AUTHORIZATION " + user + ";";
+  store_.psql(as_user +
+              "CREATE TABLE s.notes (id integer, body text); CREATE INDEX ids ON s.notes (id); "
+              "INSERT INTO kob_store.kob_logfiles (name, table_name, column_name, flags) VALUES "
+              "('mine', 's.notes', 'id', 0)");
+  const std::string toast =
+      "(SELECT reltoastrelid::regclass FROM pg_class WHERE oid = 's.notes'::regclass)";
+  for (const std::string& sql :
+       {"INSERT INTO kob_store.kob_comments (table_name, comment) VALUES ('s.ids', '')"s,
+        "UPDATE kob_store.kob_logfiles SET table_id = " + toast + " WHERE name = 'mine'",
+        "INSERT INTO kob_store.kob_given_rights VALUES (" + toast + ", 0, 'USAGE')"})
+    EXPECT_THAT(store_.psql(as_user + sql), testing::HasSubstr("ERROR")) << sql;
+  restore();
+  EXPECT_EQ(number("SELECT count(*) FROM kob_store.kob_logfiles"), 1);
 }
 
 TEST_F(PostgresqlDump, GetsItsRightsAgainFromItsOwner) {

@@ -93,6 +93,18 @@ constexpr char kTables[] =
     "CREATE TABLE kob_formats (release integer PRIMARY KEY, description varchar(256) NOT NULL, "
     "last_upgraded timestamp)";
 
+// Where a dump is restored indexes come behind all rows: those of a table whose entries named one
+// could not be read, and would be missing for everybody.
+constexpr char kFindTable[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_find_table(name text) RETURNS regclass LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN (SELECT oid FROM pg_class WHERE oid = to_regclass(name) AND relkind IN ('r', 'p', 'f', 'v', 'm'));
+EXCEPTION WHEN OTHERS THEN
+  RETURN NULL;
+END $$;
+)";
+
 // Beside the name of a table stands the number that PostgreSQL has for it (foreign_changes.h),
 // beside that of the column with its row ids the column's, and whoever changes an entry tells all
 // sessions (Database::moment).
@@ -102,14 +114,6 @@ constexpr char kTables[] =
 // has made it. The owner of the store may change all. What an entry is about must be there, but for
 // metadata of the store. guards.h has the rules.
 constexpr char kFunctions[] = R"(
-CREATE FUNCTION kob_store.kob_find_table(name text) RETURNS regclass LANGUAGE plpgsql STABLE
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  RETURN to_regclass(name);
-EXCEPTION WHEN OTHERS THEN
-  RETURN NULL;
-END $$;
-
 ALTER TABLE kob_store.kob_spatial_references ADD COLUMN made_by regrole;
 CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_spatial_references
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_maker();
@@ -248,7 +252,7 @@ constexpr char kFirstRows[] =
 // needs the tables and the triggers' functions of those before it.
 std::string first_format_sql() {
   std::string sql = std::string(kSchema) + ";" + kTables + ";" + kLocatorTables + kStorageTable +
-                    ";" + log_tables_sql(false) + makers_sql() + kFunctions + ";" + kNoteTable;
+                    ";" + log_tables_sql(false) + makers_sql() + kFindTable + kFunctions + ";" + kNoteTable;
   for (const char* table : {"kob_layers", "kob_registry", "kob_comments", "kob_columns",
                             "kob_metadata", "kob_cells", "kob_cell_statistics"})
     sql += watch_sql(table);
@@ -287,10 +291,11 @@ std::string second_format_sql() {
 // A dump with indexes of documents can be restored (fulltext.cpp). Tables that were made anew by
 // SQL are told from others. Who posts a branch waits for no owner who has changed columns. Functions
 // for shapes that lie at the ends of the earth, or nowhere on it, have changed. Images stay while a
-// column of any domain has their numbers.
+// column of any domain has their numbers. Nobody enters what keeps a dump from being restored.
 std::string third_format_sql() {
   return fulltext_functions_sql() + replaced_tables_sql() + concerned_tables_sql() +
-         followed_columns_sql() + turn_functions_sql() + named_images_sql();
+         followed_columns_sql() + turn_functions_sql() + named_images_sql() + kFindTable +
+         check_given_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
