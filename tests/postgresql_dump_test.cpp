@@ -276,8 +276,15 @@ TEST_F(PostgresqlDump, IsRestoredWhateverSomebodyHasEntered) {
         "UPDATE kob_store.kob_logfiles SET table_id = " + toast + " WHERE name = 'mine'",
         "INSERT INTO kob_store.kob_given_rights VALUES (" + toast + ", 0, 'USAGE')"})
     EXPECT_THAT(store_.psql(as_user + sql), testing::HasSubstr("ERROR")) << sql;
+  store_.psql(
+      "CREATE TABLE towns (id integer PRIMARY KEY, name text); CREATE MATERIALIZED VIEW alike AS "
+      "SELECT id, name FROM towns GROUP BY id, name; CREATE MATERIALIZED VIEW lost AS SELECT id, "
+      "name FROM towns GROUP BY id; CREATE MATERIALIZED VIEW lost_too AS SELECT * FROM lost");
+  for (const char* view : {"alike", "lost", "lost_too"})
+    EXPECT_EQ(register_table(handle_, view, "id", GX_ROWID_USER) == 0, view == "alike"s) << view;
   restore();
   EXPECT_EQ(number("SELECT count(*) FROM kob_store.kob_logfiles"), 1);
+  EXPECT_EQ(number("SELECT count(*) FROM kob_store.kob_registry"), 1);
 }
 
 TEST_F(PostgresqlDump, GetsItsRightsAgainFromItsOwner) {

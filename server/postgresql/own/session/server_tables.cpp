@@ -93,15 +93,35 @@ constexpr char kTables[] =
     "CREATE TABLE kob_formats (release integer PRIMARY KEY, description varchar(256) NOT NULL, "
     "last_upgraded timestamp)";
 
-// Where a dump is restored indexes come behind all rows: those of a table whose entries named one
-// could not be read, and would be missing for everybody.
+// A dump has the number of a table as its name, which has to be there before the rows when it is
+// restored. Else PostgreSQL leaves out all entries, also those of others. Indexes come behind them, as
+// does what is computed by one: to group by a primary key alone takes its index.
 constexpr char kFindTable[] = R"(
-CREATE OR REPLACE FUNCTION kob_store.kob_find_table(name text) RETURNS regclass LANGUAGE plpgsql STABLE
+CREATE OR REPLACE FUNCTION kob_store.kob_comes_last(relation oid) RETURNS boolean LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE kind CONSTANT "char" := (SELECT relkind FROM pg_class WHERE oid = relation);
+BEGIN
+  IF kind <> 'm' THEN RETURN kind NOT IN ('r', 'p', 'f', 'v'); END IF;
+  RETURN EXISTS (WITH RECURSIVE needed (class, id) AS (SELECT 'pg_class'::regclass::oid, relation
+      UNION SELECT refclassid, refobjid FROM needed
+        LEFT JOIN pg_rewrite w ON class = 'pg_class'::regclass AND ev_class = id
+        JOIN pg_depend ON (classid, objid) IN ((class, id), ('pg_rewrite'::regclass, w.oid))
+        -- Of a view the dump has the columns before.
+        WHERE refclassid <> 'pg_class'::regclass OR refobjid IN (SELECT oid FROM pg_class WHERE relkind = 'm'))
+    SELECT 1 FROM needed WHERE class = 'pg_constraint'::regclass);
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_find_relation(name text) RETURNS regclass LANGUAGE plpgsql STABLE
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  RETURN (SELECT oid FROM pg_class WHERE oid = to_regclass(name) AND relkind IN ('r', 'p', 'f', 'v', 'm'));
+  RETURN to_regclass(name);
 EXCEPTION WHEN OTHERS THEN
   RETURN NULL;
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_find_table(name text) RETURNS regclass LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE found CONSTANT regclass := kob_store.kob_find_relation(name);
+BEGIN
+  RETURN CASE WHEN NOT kob_store.kob_comes_last(found) THEN found END;
 END $$;
 )";
 
@@ -145,11 +165,11 @@ END $$)";
 // see follow_tables_sql(). A temporary table goes with its session, and a dump with its entry could
 // not be restored.
 constexpr char kNoteTable[] = R"(
-CREATE FUNCTION kob_store.kob_note_table() RETURNS trigger LANGUAGE plpgsql
+CREATE OR REPLACE FUNCTION kob_store.kob_note_table() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   named CONSTANT regclass := CASE WHEN TG_OP = 'INSERT' OR TG_OP = 'UPDATE'
-    AND NEW.table_name <> OLD.table_name THEN kob_store.kob_find_table(NEW.table_name) END;
+    AND NEW.table_name <> OLD.table_name THEN kob_store.kob_find_relation(NEW.table_name) END;
   owner CONSTANT oid := (SELECT relowner FROM pg_class
     WHERE oid = CASE TG_OP WHEN 'INSERT' THEN named ELSE OLD.table_id END);
   is_own boolean := coalesce(pg_has_role(owner, 'USAGE'), false);
@@ -161,6 +181,9 @@ BEGIN
   END IF;
   IF EXISTS (SELECT 1 FROM pg_class WHERE oid = named AND relpersistence = 't') THEN
     RAISE feature_not_supported USING MESSAGE = 'a temporary table has no entries in the store';
+  ELSIF NEW.table_id IS DISTINCT FROM OLD.table_id AND kob_store.kob_comes_last(NEW.table_id) THEN
+    RAISE feature_not_supported USING MESSAGE = format('%s has no entries in the store, whose dump could not be '
+      'restored with them. Where a materialized view groups by a primary key, it has to name all columns there', named);
   ELSIF pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE') THEN
     IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
     IF TG_OP = 'INSERT' OR NEW.table_name NOT IN (OLD.table_name, 'kob ' || NEW.table_id::oid) THEN
@@ -295,7 +318,7 @@ std::string second_format_sql() {
 std::string third_format_sql() {
   return fulltext_functions_sql() + replaced_tables_sql() + concerned_tables_sql() +
          followed_columns_sql() + turn_functions_sql() + named_images_sql() + kFindTable +
-         check_given_sql();
+         kNoteTable + check_given_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
