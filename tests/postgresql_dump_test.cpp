@@ -259,6 +259,19 @@ TEST_F(PostgresqlDump, HasRightsOfRolesThatAreGone) {
   store_.psql("DROP OWNED BY " + role + "; DROP ROLE " + role);
 }
 
+// The same holds for a table. So entries of those that SQL has dropped go when the owner of the
+// store connects, who does it before the dump.
+TEST_F(PostgresqlDump, HasNoEntriesOfTablesThatAreGone) {
+  store_.psql("CREATE TABLE towns (name text); CREATE TABLE lakes (name text)");
+  for (const char* table : {"towns", "lakes"}) ASSERT_EQ(register_table(handle_, table, "id"), 0);
+  store_.psql("DROP TABLE towns");
+  GX_connection_free(new_connection());
+  for (const char* entries : {"kob_registry", "kob_known_tables"})
+    EXPECT_EQ(store_.psql("SELECT table_name FROM kob_store."s + entries +
+                          " WHERE table_name ~ 'towns|lakes'"),
+              "public.lakes");
+}
+
 // Where an entry names what isn't there yet, PostgreSQL leaves out the whole list in which it
 // stands.
 TEST_F(PostgresqlDump, IsRestoredWhateverSomebodyHasEntered) {
