@@ -407,10 +407,9 @@ int32_t need_shape_functions(Session& s) {
   if (are_there()) return GXE_SUCCESS;
   int32_t status = s.alone([&] {
     const int32_t made = make_catalogue(s);
-    return made ? made
-                : s.run((kShapeFunctions + turn_functions_sql() + in_own_path(given_to_owner_sql()))
-                            .c_str());
+    return made ? made : s.run((kShapeFunctions + turn_functions_sql()).c_str());
   });
+  if (!status) status = s.whole([&] { return s.run(in_own_path(given_to_owner_sql()).c_str()); });
   if (!status && are_there()) return GXE_SUCCESS;
   return s.error(GXE_RELEASE_UNSUPPORTED, kUnsupported,
                  u"the store lacks functions for shapes: its owner must connect once");
