@@ -1,6 +1,7 @@
 // Stores that older releases have made, and that are in use, get the newest format when their owner
 // opens them. Then they are as good as new, and nothing in them is lost: neither what they hold,
 // nor what people have made of it.
+#include "kob/sql_fragments.h"
 #include "tests/support/whole_store.h"
 
 namespace {
@@ -146,7 +147,14 @@ TEST_P(PostgresqlUpgrade, StoresStayTheirOwners) {
     restore(old, KOB_TESTDATA "/store_" + std::to_string(format) + ".sql.gz");
     // Earlier releases have left him what he had made.
     if (format > 21) old.psql("ALTER TABLE kob_store.kob_lost_images OWNER TO CURRENT_USER");
-    GX_connection_free(connect(old.instance(), ""));
+    GX_CONNECTION* const superuser = connect(old.instance(), "");
+    // As when PostGIS has come later.
+    old.psql("SET client_min_messages = error; DROP FUNCTION kob_store.kob_around CASCADE");
+    WChar condition[1062];
+    EXPECT_EQ(GX_connection_get_spatial_filter_sqlW(superuser, u"parcels.place", 11, 0, nullptr,
+                                                    condition),
+              0);
+    GX_connection_free(superuser);
     EXPECT_EQ(old.psql("SELECT DISTINCT pg_get_userbyid(owner) FROM (SELECT relnamespace, relowner "
                        "FROM pg_class UNION ALL SELECT pronamespace, proowner FROM pg_proc) made "
                        "(schema, owner) WHERE schema IN ('kob'::regnamespace, "
