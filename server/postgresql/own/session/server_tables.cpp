@@ -97,7 +97,7 @@ constexpr char kTables[] =
 // restored. Else PostgreSQL leaves out all entries, also those of others. Indexes come behind them, as
 // does what is computed by one: to group by a primary key alone takes its index.
 constexpr char kFindTable[] = R"(
-CREATE OR REPLACE FUNCTION kob_store.kob_comes_last(relation oid) RETURNS boolean LANGUAGE plpgsql STABLE
+CREATE OR REPLACE FUNCTION kob_store.kob_comes_last(relation oid) RETURNS boolean LANGUAGE plpgsql STABLE STRICT
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE kind CONSTANT "char" := (SELECT relkind FROM pg_class WHERE oid = relation);
 BEGIN
