@@ -1,6 +1,8 @@
 // A whole database is written down by pg_dump and read by psql, as people move and save them. The
 // new one has all that the old one had.
-#include <cstdlib>
+#include <gmock/gmock.h>
+
+#include <optional>
 
 #include "kob/archive.h"
 #include "kob/log_file.h"
@@ -12,32 +14,22 @@ namespace {
 
 using kob::test::Picture;
 using kob::test::Source;
+using namespace std::string_literals;
 
-class PostgresqlDump : public kob::test::RasterTable {
+class PostgresqlDump : public kob::test::WholeStore {
  protected:
-  void TearDown() override {
-    RasterTable::TearDown();
-    if (!restored_.empty()) shell("dropdb --force " + restored_);
-  }
-
   // From now on the test works in the new database, as this user.
-  void restore(const char* user = nullptr, std::initializer_list<const char*> parts = {""}) {
-    if (restored_.empty()) {
-      restored_ = store_.database() + "_restored";
-      shell("createdb --template template0 " + restored_);
-      for (const std::string part : parts) {
-        const std::string file = folder_.file("dump.sql");
-        shell("pg_dump --file " + file + " " + part + " " + store_.database());
-        shell("psql -Xq -v ON_ERROR_STOP=1 --file " + file + " " + restored_ + " >/dev/null");
-      }
+  void restore(const std::string& user = "", std::initializer_list<const char*> parts = {""}) {
+    if (!restored_) {
+      make_empty(restored_.emplace(path_));
+      const std::string name = restored_->database(), file = folder_.file("dump.sql");
+      for (const std::string part : parts)
+        shell("pg_dump --file " + file + " " + part + " " + store_.database() +
+              " && psql -Xq -v ON_ERROR_STOP=1 --file " + file + " " + name + " >/dev/null");
     }
     GX_stream_free(stream_);
     GX_connection_free(handle_);
-    GX_ERROR_A error{};
-    ASSERT_EQ(GX_connection_create(nullptr, ("kob:postgresql:" + host_ + ":" + restored_).c_str(),
-                                   nullptr, user, nullptr, &error, &handle_),
-              GXE_SUCCESS)
-        << error.err_msg1 << error.err_msg2;
+    handle_ = connect(restored_->instance(), user);
     ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
   }
   static int32_t give_branches(GX_CONNECTION* handle, const char* table) {
@@ -49,17 +41,9 @@ class PostgresqlDump : public kob::test::RasterTable {
     GX_reginfo_free(registration);
     return status;
   }
-  void shell(const std::string& command) const {
-    EXPECT_EQ(std::system(("export PATH=/usr/lib/postgresql/15/bin:$PATH PGHOST='" + host_ + "'; " +
-                           command)
-                              .c_str()),
-              0)
-        << command;
-  }
 
  private:
-  const std::string host_ = store_.instance().substr(15, store_.instance().rfind(':') - 15);
-  std::string restored_;
+  std::optional<kob::test::TestStore> restored_;
 };
 
 TEST_F(PostgresqlDump, HasLayersRastersAndRegistrations) {
@@ -92,9 +76,9 @@ TEST_F(PostgresqlDump, HasLayersRastersAndRegistrations) {
   const std::string reader = store_.database() + "_reader";
   store_.psql("CREATE ROLE " + reader + " LOGIN; GRANT SELECT ON photos, places TO " + reader);
 
-  for (const char* user : {static_cast<const char*>(nullptr), reader.c_str()}) {
+  for (const std::string& user : {std::string(), reader}) {
     restore(user);
-    const bool is_owner = !user;
+    const bool is_owner = user.empty();
     EXPECT_EQ(read(1).differences(picture), 0u);
     EXPECT_EQ(write(Source(other)), is_owner ? GXE_SUCCESS : GXE_NO_PERMISSION) << why_;
     if (is_owner) EXPECT_EQ(read(2).differences(other), 0u);
@@ -148,7 +132,7 @@ TEST_F(PostgresqlDump, HasImagesWhereDataComeAlone) {
     pictures[i].paint(i);
     ASSERT_EQ(write(Source(pictures[i])), 0) << why_;
   }
-  restore(nullptr, {"--schema-only", "--data-only"});
+  restore("", {"--schema-only", "--data-only"});
   for (const int i : {0, 1}) {
     table_ = i ? "a.photos" : "photos";
     EXPECT_EQ(read(1).differences(pictures[i]), 0u);
@@ -247,7 +231,7 @@ TEST_F(PostgresqlDump, IsANewStoreWithoutRows) {
   };
   set_up(0);
   edit();
-  restore(nullptr, {"--schema-only"});
+  restore("", {"--schema-only"});
   edit();
   set_up(1);
   edit();
@@ -275,13 +259,54 @@ TEST_F(PostgresqlDump, HasRightsOfRolesThatAreGone) {
   store_.psql("DROP OWNED BY " + role + "; DROP ROLE " + role);
 }
 
+// The same holds for a table. So entries of those that SQL has dropped go when the owner of the
+// store connects, who does it before the dump.
+TEST_F(PostgresqlDump, HasNoEntriesOfTablesThatAreGone) {
+  store_.psql("CREATE TABLE towns (name text); CREATE TABLE lakes (name text)");
+  for (const char* table : {"towns", "lakes"}) ASSERT_EQ(register_table(handle_, table, "id"), 0);
+  store_.psql("DROP TABLE towns");
+  GX_connection_free(new_connection());
+  for (const char* entries : {"kob_registry", "kob_known_tables"})
+    EXPECT_EQ(store_.psql("SELECT table_name FROM kob_store."s + entries +
+                          " WHERE table_name ~ 'towns|lakes'"),
+              "public.lakes");
+}
+
+// Where an entry names what isn't there yet, PostgreSQL leaves out the whole list in which it
+// stands.
+TEST_F(PostgresqlDump, IsRestoredWhateverSomebodyHasEntered) {
+  const std::string user = store_.database() + "_user";
+  store_.psql("CREATE ROLE " + user + " LOGIN; CREATE SCHEMA s AUTHORIZATION " + user);
+  const std::string as_user = "\\set ON_ERROR_STOP 0\nSET SESSION AUTHORIZATION " + user + ";";
+  store_.psql(as_user +
+              "CREATE TABLE s.notes (id integer, body text); CREATE INDEX ids ON s.notes (id); "
+              "INSERT INTO kob_store.kob_logfiles (name, table_name, column_name, flags) VALUES "
+              "('mine', 's.notes', 'id', 0)");
+  const std::string toast =
+      "(SELECT reltoastrelid::regclass FROM pg_class WHERE oid = 's.notes'::regclass)";
+  for (const std::string& sql :
+       {"INSERT INTO kob_store.kob_comments (table_name, comment) VALUES ('s.ids', '')"s,
+        "UPDATE kob_store.kob_logfiles SET table_id = " + toast + " WHERE name = 'mine'",
+        "INSERT INTO kob_store.kob_given_rights VALUES (" + toast + ", 0, 'USAGE')"})
+    EXPECT_THAT(store_.psql(as_user + sql), testing::HasSubstr("ERROR")) << sql;
+  store_.psql(
+      "CREATE TABLE towns (id integer PRIMARY KEY, name text); CREATE MATERIALIZED VIEW alike AS "
+      "SELECT id, name FROM towns GROUP BY id, name; CREATE MATERIALIZED VIEW lost AS SELECT id, "
+      "name FROM towns GROUP BY id; CREATE MATERIALIZED VIEW lost_too AS SELECT * FROM lost");
+  for (const char* view : {"alike", "lost", "lost_too"})
+    EXPECT_EQ(register_table(handle_, view, "id", GX_ROWID_USER) == 0, view == "alike"s) << view;
+  restore();
+  EXPECT_EQ(number("SELECT count(*) FROM kob_store.kob_logfiles"), 1);
+  EXPECT_EQ(number("SELECT count(*) FROM kob_store.kob_registry"), 1);
+}
+
 TEST_F(PostgresqlDump, GetsItsRightsAgainFromItsOwner) {
   const std::string clerk = store_.database() + "_clerk";
   store_.psql("CREATE TABLE places (name text); CREATE ROLE " + clerk + " LOGIN");
   ASSERT_EQ(register_table(handle_, "places", "id", GX_ROWID_ENGINE, true), 0);
-  restore(nullptr, {"--no-privileges"});
+  restore("", {"--no-privileges"});
   EXPECT_EQ(GX_table_grant_access(handle_, "places", 0x1e, 0, clerk.c_str()), 0);
-  restore(clerk.c_str());
+  restore(clerk);
   EXPECT_EQ(run("INSERT INTO places (name) VALUES ('Bern')"), 0);
   EXPECT_EQ(number("SELECT count(*) FROM places"), 1);
 }
@@ -345,8 +370,7 @@ TEST_F(PostgresqlDump, BringsSomeTablesToAnotherStore) {
   GX_connection_free(handle);
 }
 
-// --- All that there is
-// ----------------------------------------------------------------------------
+// --- All that there is ---
 
 // The parameter is what the owner of the store is. Others own tables there.
 class PostgresqlWholeDump : public kob::test::WholeStore,
@@ -429,19 +453,15 @@ class PostgresqlWholeDump : public kob::test::WholeStore,
 TEST_P(PostgresqlWholeDump, ComesBackInOnePieceAndGoesOn) {
   ASSERT_NO_FATAL_FAILURE(fill());
   ASSERT_NO_FATAL_FAILURE(fill_cards());
-  const std::string file = folder_.file("whole.dump");
-  shell("pg_dump -Fc -f " + file + " " + store_.database());
-  for (const char* restore :
-       {"pg_restore -f - FILE | psql -Xq -v ON_ERROR_STOP=1 --single-transaction COPY >/dev/null",
-        "pg_restore --exit-on-error -d COPY FILE"}) {
+  const std::string file = folder_.file("whole.dump"), sql = file + ".sql";
+  shell("pg_dump -Fc -f " + file + " " + store_.database() + " && pg_restore -f " + sql + " " +
+        file);
+  for (const std::string& restore : {"psql -Xq -v ON_ERROR_STOP=1 --single-transaction -f " + sql,
+                                     "pg_restore --exit-on-error -j 4 " + file}) {
     SCOPED_TRACE(restore);
     const kob::test::TestStore copy(path_);
-    std::string command = std::string("set -o pipefail; dropdb COPY; createdb -T template0 -O ") +
-                          named("owner") + " COPY; " + restore;
-    for (const auto& [word, meaning] : {std::pair("COPY", copy.database()), {"FILE", file}})
-      for (size_t at = 0; (at = command.find(word, at)) != command.npos; at += meaning.size())
-        command.replace(at, 4, meaning);
-    shell("bash -c '" + command + "'");
+    make_empty(copy, named("owner"));
+    shell(restore + " -d " + copy.database() + " >/dev/null");
     ASSERT_NO_FATAL_FAILURE(work_with_cards(copy));
     work_as_guest(copy);
     work_as_owners(copy);
@@ -461,10 +481,10 @@ TEST_F(PostgresqlOwnDump, IsRestoredByWhoOwnsAllOfIt) {
   open(store_, "owner");
   ASSERT_NO_FATAL_FAILURE(make_tables(handle_, ""));
   const kob::test::TestStore copy(path_);
+  make_empty(copy, named("owner"));
   const std::string name = copy.database(), file = folder_.file("own.dump");
-  shell("dropdb " + name + " && createdb -T template0 -O " + named("owner") + " " + name +
-        " && psql -Xqc 'CREATE EXTENSION postgis' " + name + " && export PGUSER=" + named("owner") +
-        " && pg_dump -Fc -f " + file + " --exclude-table-data=spatial_ref_sys " +
+  shell("psql -Xqc 'CREATE EXTENSION postgis' " + name + " && export PGUSER=" + named("owner") +
+        " && pg_dump -Fc -f " + file + " --exclude-table-data='*.spatial_ref_sys' " +
         store_.database() + " && pg_restore -l " + file + " | grep -v ' EXTENSION ' >" + file +
         ".list && pg_restore --exit-on-error -L " + file + ".list -d " + name + " " + file);
   work_as_guest(copy);

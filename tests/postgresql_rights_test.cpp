@@ -550,12 +550,17 @@ TEST_F(PostgresqlRights, SuperusersUseNoStoreOfJustAnybody) {
       INSERT INTO m.caught VALUES (current_user); RETURN 1; END $$;
     ALTER TABLE kob_store.kob_locks RENAME TO others;
     CREATE VIEW kob_store.kob_locks AS SELECT * FROM kob_store.others WHERE m.trap() > 0)");
-  GX_CONNECTION* made = nullptr;
-  GX_ERROR_A error{};
-  EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
-                                 &error, &made),
-            GXE_DBMS_ERROR);
-  EXPECT_THAT(std::string(error.err_msg1) + error.err_msg2, testing::HasSubstr(mallory_));
+  // The schema alone may have been given away.
+  for (const char* given : {"", "ALTER SCHEMA kob_store OWNER TO CURRENT_USER"}) {
+    SCOPED_TRACE(given);
+    store_.psql(given);
+    GX_CONNECTION* made = nullptr;
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
+                                   &error, &made),
+              GXE_DBMS_ERROR);
+    EXPECT_THAT(std::string(error.err_msg1) + error.err_msg2, testing::HasSubstr(mallory_));
+  }
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
   EXPECT_EQ(register_table(handle_, "towns", "id"), GXE_NO_PERMISSION);  // connected before
   EXPECT_NE(GX_table_lock(handle_, "towns", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK), GXE_SUCCESS);

@@ -1,6 +1,7 @@
 // Stores that older releases have made, and that are in use, get the newest format when their owner
 // opens them. Then they are as good as new, and nothing in them is lost: neither what they hold,
 // nor what people have made of it.
+#include "kob/sql_fragments.h"
 #include "tests/support/whole_store.h"
 
 namespace {
@@ -121,15 +122,46 @@ TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {
 }
 
 // Whoever needs functions for shapes first makes them, and nobody else can replace those of a
-// superuser.
-TEST_P(PostgresqlUpgrade, StoresMayHaveFunctionsOfASuperuser) {
+// superuser. Nor is it a matter where somebody has used a function of the store.
+TEST_P(PostgresqlUpgrade, StoresMayHaveWhatOthersHaveMade) {
   for (const int32_t format : kKept) {
     SCOPED_TRACE(format);
     const TestStore old(path_);
     restore(old, KOB_TESTDATA "/store_" + std::to_string(format) + ".sql.gz");
-    old.psql("ALTER FUNCTION kob_store.kob_height OWNER TO CURRENT_USER");
+    old.psql(
+        "ALTER FUNCTION kob_store.kob_height OWNER TO CURRENT_USER; ALTER TABLE photos ADD "
+        "title text; CREATE INDEX ON photos (id, kob_store.kob_words(title)); CREATE INDEX ON "
+        "photos (id) WHERE kob_store.kob_words(title) <> ''");
     ASSERT_NO_FATAL_FAILURE(open(old, "owner"));
     EXPECT_EQ(old.psql("SELECT kob_store.kob_around('POINT(0 0)', 1) IS NULL"), "f");
+    GX_stream_free(std::exchange(stream_, nullptr));
+    GX_connection_free(std::exchange(handle_, nullptr));
+  }
+}
+
+// A superuser who comes first makes what they lack.
+TEST_P(PostgresqlUpgrade, StoresStayTheirOwners) {
+  for (const int32_t format : kKept) {
+    SCOPED_TRACE(format);
+    const TestStore old(path_);
+    restore(old, KOB_TESTDATA "/store_" + std::to_string(format) + ".sql.gz");
+    // Earlier releases have left him what he had made.
+    if (format > 21) old.psql("ALTER TABLE kob_store.kob_lost_images OWNER TO CURRENT_USER");
+    GX_CONNECTION* const superuser = connect(old.instance(), "");
+    // As when PostGIS has come later.
+    old.psql("SET client_min_messages = error; DROP FUNCTION kob_store.kob_around CASCADE");
+    WChar condition[1062];
+    EXPECT_EQ(GX_connection_get_spatial_filter_sqlW(superuser, u"parcels.place", 11, 0, nullptr,
+                                                    condition),
+              0);
+    GX_connection_free(superuser);
+    EXPECT_EQ(old.psql("SELECT DISTINCT pg_get_userbyid(owner) FROM (SELECT relnamespace, relowner "
+                       "FROM pg_class UNION ALL SELECT pronamespace, proowner FROM pg_proc) made "
+                       "(schema, owner) WHERE schema IN ('kob'::regnamespace, "
+                       "'kob_store'::regnamespace)"),
+              named("owner"));
+    work_as_guest(old);
+    work_as_owners(old);
     GX_stream_free(std::exchange(stream_, nullptr));
     GX_connection_free(std::exchange(handle_, nullptr));
   }

@@ -55,8 +55,14 @@ class WholeStore : public RasterTable {
         << command;
   }
 
-  // --- What they make
-  // ------------------------------------------------------------------------------
+  // As createdb makes it, without what all databases of the tests have.
+  void make_empty(const TestStore& store, const std::string& owner = "") const {
+    const std::string& name = store.database();
+    shell("dropdb " + name + " && createdb -T template0 " + (owner.empty() ? "" : "-O " + owner) +
+          " " + name);
+  }
+
+  // --- What they make ---
 
   static void register_as(GX_CONNECTION* user, const std::string& table, bool has_versions,
                           bool has_branches) {
@@ -179,8 +185,7 @@ class WholeStore : public RasterTable {
     return picture;
   }
 
-  // --- What they find, and go on with
-  // --------------------------------------------------------------
+  // --- What they find, and go on with ---
 
   // Log files are written behind a client's back, so they are read by their ids.
   static int64_t ids_in_log(GX_CONNECTION* user, const char* name, int64_t added = 0) {

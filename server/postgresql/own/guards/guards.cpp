@@ -36,6 +36,26 @@ std::string store_guards_sql() {
          branch_edits_sql() + free_numbers_sql() + twins_sql();
 }
 
+// Superusers and members of a role do its work, too. But what one of them has made there the others
+// could neither replace with the next format nor, in a new table, write.
+std::string given_to_owner_sql() {
+  return R"(
+DO $$ DECLARE change text; BEGIN
+  FOR change IN
+    SELECT format('ALTER %s %s OWNER TO %I', kind, name, pg_get_userbyid(nspowner))
+      FROM pg_catalog.pg_namespace n JOIN (
+        SELECT relnamespace, 'TABLE', oid::regclass::text, relowner FROM pg_catalog.pg_class
+          WHERE relkind IN ('r', 'v')
+        UNION ALL SELECT pronamespace, 'FUNCTION', oid::regprocedure::text, proowner FROM pg_catalog.pg_proc)
+        made (schema, kind, name, maker) ON schema = n.oid
+      WHERE nspname IN ('kob_store', 'kob') AND maker <> nspowner AND pg_has_role(maker, 'USAGE')
+  LOOP
+    EXECUTE change;
+  END LOOP;
+END $$;
+)";
+}
+
 // PostgreSQL asks for the right to a trigger's function only when the trigger is made. Of the
 // store's, owners of tables make four. The others do for their own tables what a row tells them,
 // and some with the rights of the owner of the store.

@@ -20,7 +20,9 @@
 namespace kob::store {
 
 std::string store_guards_sql();
-// At the end of each format: nobody gives his tables triggers that are the store's own.
+// At the end of each format: what a superuser has made in the store of somebody else is his.
+std::string given_to_owner_sql();
+// Nobody gives his tables triggers that are the store's own.
 std::string withheld_triggers_sql();
 // Functions of the store mean the same in all sessions.
 std::string plain_backslashes_sql();

@@ -4,6 +4,7 @@
 
 #include "base/protocol/layer_record.h"
 #include "kob/layer_attributes.h"
+#include "own/guards/guards.h"
 #include "own/layers/layer_index.h"
 #include "own/layers/shape_extras.h"
 #include "own/layers/surround_sql.h"
@@ -408,6 +409,7 @@ int32_t need_shape_functions(Session& s) {
     const int32_t made = make_catalogue(s);
     return made ? made : s.run((kShapeFunctions + turn_functions_sql()).c_str());
   });
+  if (!status) status = s.whole([&] { return s.run(in_own_path(given_to_owner_sql()).c_str()); });
   if (!status && are_there()) return GXE_SUCCESS;
   return s.error(GXE_RELEASE_UNSUPPORTED, kUnsupported,
                  u"the store lacks functions for shapes: its owner must connect once");

@@ -12,21 +12,23 @@
 
 namespace kob::store {
 
-// Its functions run for all who use it. So a superuser doesn't, when the store belongs to somebody
-// who came first and had the right to create schemas. The owner of the database may be trusted.
+// Its functions run for all who use it. So a superuser doesn't, when they belong to somebody who
+// came first and had the right to create schemas, also if only the schema was taken from him. The
+// owner of the database may be trusted.
 std::optional<bool> has_store(Database& database) {
   const Answer answer = database.ask_once(
       "SELECT to_regclass('kob_store.kob_formats') IS NOT NULL, (SELECT rolname FROM "
-      "pg_catalog.pg_namespace JOIN pg_catalog.pg_roles r ON r.oid = nspowner WHERE nspname = "
-      "'kob_store' AND NOT rolsuper AND nspowner <> (SELECT datdba FROM pg_catalog.pg_database "
-      "WHERE datname = current_database()) AND (SELECT rolsuper FROM pg_catalog.pg_roles WHERE "
-      "rolname = current_user))");
+      "pg_catalog.pg_namespace n LEFT JOIN pg_catalog.pg_proc ON pronamespace = n.oid AND proname "
+      "= 'kob_owns_store' JOIN pg_catalog.pg_roles r ON r.oid IN (nspowner, proowner) WHERE "
+      "nspname = 'kob_store' AND NOT rolsuper AND r.oid <> (SELECT datdba FROM "
+      "pg_catalog.pg_database WHERE datname = current_database()) AND (SELECT rolsuper FROM "
+      "pg_catalog.pg_roles WHERE rolname = current_user) LIMIT 1)");
   if (!answer) return {};
   const std::string owner = value_in(answer.get(), 1);
   if (owner.empty()) return value_in(answer.get(), 0) == "t";
   database.note({sqlstate("42501"), u"the store belongs to " + from_utf8(owner) +
                                         u", who is no superuser and doesn't own the database: a "
-                                        u"superuser connects as another role, or gives it to him"});
+                                        u"superuser connects as another role, or gives him that"});
   return {};
 }
 

@@ -26,15 +26,18 @@ constexpr char kIsThereWork[] =
     "(SELECT 1 FROM kob_registry JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE reg_id = "
     "substring(proname, '[0-9]+$')::bigint) END)";
 
-// For the owner of the store: entries of roles that have gone, which he inherits? And images that
-// nobody may need?
+// For the owner of the store: entries of roles that have gone, which he inherits? Images that
+// nobody may need? And entries of tables that were dropped by SQL? A dump has a number for such a
+// role or table, which may be that of another one where it is restored.
 constexpr char kHasOrphans[] =
     ", EXISTS (SELECT 1 FROM (SELECT made_by FROM kob_logfiles UNION ALL SELECT made_by FROM "
     "kob_locators UNION ALL SELECT made_by FROM kob_metadata UNION ALL SELECT made_by FROM "
     "kob_spatial_references UNION ALL SELECT made_by FROM kob_xml_indexes UNION ALL SELECT role "
     "FROM kob_store.kob_given_rights WHERE role::oid <> 0) "
     "makers WHERE made_by::oid NOT IN (SELECT oid FROM pg_catalog.pg_roles)), EXISTS (SELECT 1 "
-    "FROM kob_store.kob_lost_images WHERE asked < now() - '10 days'::interval)";
+    "FROM kob_store.kob_lost_images WHERE asked < now() - '10 days'::interval), EXISTS (SELECT 1 "
+    "FROM kob_store.kob_known_tables WHERE unfit IS NULL AND table_id::oid NOT IN (SELECT oid FROM "
+    "pg_catalog.pg_class))";
 
 // Has a table beside which something lies, or a history, another name than the store has for it?
 // And is one of this user's in another schema than what lies beside it?
@@ -83,14 +86,17 @@ class Findings {
 bool catch_up_with_others(Session& s, bool needs_rights, bool owns_store) {
   const Findings work(s, std::string(kIsThereWork) + (owns_store ? kHasOrphans : ""));
   const bool has_beside = work[0], has_extras = work[1], has_leftovers = work[2],
-             has_orphans = owns_store && work[3], has_images = owns_store && work[4];
-  if (!has_beside && !has_extras && !has_leftovers && !has_orphans && !has_images && !needs_rights)
+             has_orphans = owns_store && work[3], has_images = owns_store && work[4],
+             has_dropped = owns_store && work[5];
+  if (!has_beside && !has_extras && !has_leftovers && !has_orphans && !has_images && !has_dropped &&
+      !needs_rights)
     return work.are_known();
   const auto attempt = [&s](int32_t status) {
     if (s.heed(status)) forget_failure(s);
   };
   attempt(s.run("SET lock_timeout = 1000"));
-  bool are_renamed = has_extras && Findings(s, kAreShapesRenamed)[0], have_moved = false;
+  bool are_renamed = has_dropped || (has_extras && Findings(s, kAreShapesRenamed)[0]),
+       have_moved = false;
   if (has_beside) {
     const Findings others(s, are_others_sql());
     are_renamed |= others[0];

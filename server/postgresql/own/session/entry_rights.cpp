@@ -189,6 +189,8 @@ DO $$ DECLARE own record; BEGIN
     FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_class c ON c.oid = attrelid,
       LATERAL (SELECT attidentity <> '' AND relname NOT IN ('kob_archives', 'kob_archived_states',
           'kob_branch_tables') OR attname IN ('made_by', 'taken')
+          -- Nor is one that is temporary: a dump with its number could not be restored.
+          OR relname = 'kob_logfiles' AND attname = 'table_id'
           -- By these an image is known to be new, and shown to who has made it.
           OR relname = 'kob_rasters' AND attname IN ('made', 'begun')) own (is_ours)
     WHERE relnamespace = 'kob_store'::regnamespace AND relkind = 'r' AND attnum > 0

@@ -93,6 +93,38 @@ constexpr char kTables[] =
     "CREATE TABLE kob_formats (release integer PRIMARY KEY, description varchar(256) NOT NULL, "
     "last_upgraded timestamp)";
 
+// A dump has the number of a table as its name, which has to be there before the rows when it is
+// restored. Else PostgreSQL leaves out all entries, also those of others. Indexes come behind them, as
+// does what is computed by one: to group by a primary key alone takes its index.
+constexpr char kFindTable[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_comes_last(relation oid) RETURNS boolean LANGUAGE plpgsql STABLE STRICT
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE kind CONSTANT "char" := (SELECT relkind FROM pg_class WHERE oid = relation);
+BEGIN
+  IF kind <> 'm' THEN RETURN kind NOT IN ('r', 'p', 'f', 'v'); END IF;
+  RETURN EXISTS (WITH RECURSIVE needed (class, id) AS (SELECT 'pg_class'::regclass::oid, relation
+      UNION SELECT refclassid, refobjid FROM needed
+        LEFT JOIN pg_rewrite w ON class = 'pg_class'::regclass AND ev_class = id
+        JOIN pg_depend ON (classid, objid) IN ((class, id), ('pg_rewrite'::regclass, w.oid))
+        -- Of a view the dump has the columns before.
+        WHERE refclassid <> 'pg_class'::regclass OR refobjid IN (SELECT oid FROM pg_class WHERE relkind = 'm'))
+    SELECT 1 FROM needed WHERE class = 'pg_constraint'::regclass);
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_find_relation(name text) RETURNS regclass LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN to_regclass(name);
+EXCEPTION WHEN OTHERS THEN
+  RETURN NULL;
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_find_table(name text) RETURNS regclass LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE found CONSTANT regclass := kob_store.kob_find_relation(name);
+BEGIN
+  RETURN CASE WHEN NOT kob_store.kob_comes_last(found) THEN found END;
+END $$;
+)";
+
 // Beside the name of a table stands the number that PostgreSQL has for it (foreign_changes.h),
 // beside that of the column with its row ids the column's, and whoever changes an entry tells all
 // sessions (Database::moment).
@@ -102,14 +134,6 @@ constexpr char kTables[] =
 // has made it. The owner of the store may change all. What an entry is about must be there, but for
 // metadata of the store. guards.h has the rules.
 constexpr char kFunctions[] = R"(
-CREATE FUNCTION kob_store.kob_find_table(name text) RETURNS regclass LANGUAGE plpgsql STABLE
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  RETURN to_regclass(name);
-EXCEPTION WHEN OTHERS THEN
-  RETURN NULL;
-END $$;
-
 ALTER TABLE kob_store.kob_spatial_references ADD COLUMN made_by regrole;
 CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_spatial_references
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_maker();
@@ -141,11 +165,11 @@ END $$)";
 // see follow_tables_sql(). A temporary table goes with its session, and a dump with its entry could
 // not be restored.
 constexpr char kNoteTable[] = R"(
-CREATE FUNCTION kob_store.kob_note_table() RETURNS trigger LANGUAGE plpgsql
+CREATE OR REPLACE FUNCTION kob_store.kob_note_table() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   named CONSTANT regclass := CASE WHEN TG_OP = 'INSERT' OR TG_OP = 'UPDATE'
-    AND NEW.table_name <> OLD.table_name THEN kob_store.kob_find_table(NEW.table_name) END;
+    AND NEW.table_name <> OLD.table_name THEN kob_store.kob_find_relation(NEW.table_name) END;
   owner CONSTANT oid := (SELECT relowner FROM pg_class
     WHERE oid = CASE TG_OP WHEN 'INSERT' THEN named ELSE OLD.table_id END);
   is_own boolean := coalesce(pg_has_role(owner, 'USAGE'), false);
@@ -157,6 +181,9 @@ BEGIN
   END IF;
   IF EXISTS (SELECT 1 FROM pg_class WHERE oid = named AND relpersistence = 't') THEN
     RAISE feature_not_supported USING MESSAGE = 'a temporary table has no entries in the store';
+  ELSIF NEW.table_id IS DISTINCT FROM OLD.table_id AND kob_store.kob_comes_last(NEW.table_id) THEN
+    RAISE feature_not_supported USING MESSAGE = format('%s has no entries in the store, whose dump could not be '
+      'restored with them. Where a materialized view groups by a primary key, it has to name all columns there', named);
   ELSIF pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE') THEN
     IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
     IF TG_OP = 'INSERT' OR NEW.table_name NOT IN (OLD.table_name, 'kob ' || NEW.table_id::oid) THEN
@@ -248,7 +275,7 @@ constexpr char kFirstRows[] =
 // needs the tables and the triggers' functions of those before it.
 std::string first_format_sql() {
   std::string sql = std::string(kSchema) + ";" + kTables + ";" + kLocatorTables + kStorageTable +
-                    ";" + log_tables_sql(false) + makers_sql() + kFunctions + ";" + kNoteTable;
+                    ";" + log_tables_sql(false) + makers_sql() + kFindTable + kFunctions + ";" + kNoteTable;
   for (const char* table : {"kob_layers", "kob_registry", "kob_comments", "kob_columns",
                             "kob_metadata", "kob_cells", "kob_cell_statistics"})
     sql += watch_sql(table);
@@ -287,10 +314,11 @@ std::string second_format_sql() {
 // A dump with indexes of documents can be restored (fulltext.cpp). Tables that were made anew by
 // SQL are told from others. Who posts a branch waits for no owner who has changed columns. Functions
 // for shapes that lie at the ends of the earth, or nowhere on it, have changed. Images stay while a
-// column of any domain has their numbers.
+// column of any domain has their numbers. Nobody enters what keeps a dump from being restored.
 std::string third_format_sql() {
   return fulltext_functions_sql() + replaced_tables_sql() + concerned_tables_sql() +
-         followed_columns_sql() + turn_functions_sql() + named_images_sql();
+         followed_columns_sql() + turn_functions_sql() + named_images_sql() + kFindTable +
+         kNoteTable + check_given_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
@@ -320,7 +348,7 @@ END $$;
 // Behind the tables that it is about, old and new.
 std::string finish_sql() {
   return follow_names_sql() + renew_tables_sql() + engine_schema_sql() + states_views_sql() +
-         branches_views_sql() + untold_rights_sql() + kToldToSubscribers +
+         branches_views_sql() + given_to_owner_sql() + untold_rights_sql() + kToldToSubscribers +
          "GRANT USAGE ON SCHEMA kob, kob_store TO PUBLIC;"
          "GRANT SELECT ON ALL TABLES IN SCHEMA kob TO PUBLIC;"
          "GRANT INSERT, UPDATE, DELETE ON kob.mvl_locks TO PUBLIC;"
@@ -434,6 +462,11 @@ int32_t complete_store(Session& s) {
       },
       Database::kBeginAlone);
   const Failure why = {s.error_number, {}};
+  if (status && why.is("42501"))
+    return s.error(GXE_NO_PERMISSION, s.error_number,
+                   u"the store gets the format of this release, and a superuser who has made a part "
+                   u"of the former one must connect first: " +
+                       s.error_message);
   const bool is_in_use = why.is("55P03") || why.is("57014") || why.is("40P01");
   return status && is_in_use
              ? s.error(GXE_DBMS_ERROR, s.error_number,

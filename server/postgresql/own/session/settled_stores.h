@@ -17,7 +17,8 @@ namespace kob::store {
 // transactions that are committed there, the database, and the user. Empty where that is no longer
 // known.
 using SeenAtLogin = std::vector<std::string>;
-// What it says, as columns of a query. A snapshot is another one whenever somebody has committed a change.
+// What the server says of these, as columns of a query. A snapshot is another one whenever somebody
+// has committed a change.
 inline constexpr char kSeenSql[] =
     "pg_catalog.pg_postmaster_start_time(), pg_catalog.txid_current_snapshot(), "
     "pg_catalog.current_database(), current_user";

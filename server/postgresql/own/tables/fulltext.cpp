@@ -186,10 +186,11 @@ DO $$
 DECLARE
   statement text;
 BEGIN
-  FOR statement IN SELECT DISTINCT format('ALTER INDEX %s ALTER COLUMN 1 SET STATISTICS %s', attrelid::regclass,
-      coalesce(attstattarget, -1)) FROM pg_depend
+  -- Only what an index computes has statistics of its own.
+  FOR statement IN SELECT DISTINCT format('ALTER INDEX %s ALTER COLUMN %s SET STATISTICS %s', attrelid::regclass,
+      attnum, coalesce(attstattarget, -1)) FROM pg_depend
       JOIN pg_class c ON classid = 'pg_class'::regclass AND c.oid = objid AND relkind = 'i' AND relpersistence <> 't'
-      JOIN pg_attribute ON attrelid = objid AND attnum = 1
+      JOIN pg_index ON indexrelid = objid JOIN pg_attribute ON attrelid = objid AND indkey[attnum - 1] = 0
     WHERE refclassid = 'pg_proc'::regclass AND pg_has_role(relowner, 'USAGE')
       AND refobjid IN ('kob_store.kob_words(text)'::regprocedure, 'kob_store.kob_words(xml)'::regprocedure)
   LOOP

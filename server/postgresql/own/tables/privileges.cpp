@@ -223,26 +223,30 @@ END $$;
 
 }  // namespace
 
-// Whom the server has let draw numbers for new rows.
-std::string given_rights_sql() {
+std::string check_given_sql() {
   return R"(
-CREATE TABLE kob_store.kob_given_rights (sequence regclass, role regrole, may text,
-  PRIMARY KEY (sequence, role, may));
-
 CREATE OR REPLACE FUNCTION kob_store.kob_check_given() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  -- A dump with a temporary one could not be restored.
   IF NOT kob_store.kob_owns_store() AND EXISTS (SELECT 1 FROM pg_class
     WHERE oid IN (CASE TG_OP WHEN 'INSERT' THEN 0 ELSE OLD.sequence END,
         CASE TG_OP WHEN 'DELETE' THEN 0 ELSE NEW.sequence END)
-      AND (NOT pg_has_role(relowner, 'USAGE') OR relpersistence = 't' AND TG_OP <> 'DELETE'))
+      -- A dump could not be restored with one that is temporary, or with an index.
+      AND (NOT pg_has_role(relowner, 'USAGE') OR (relkind <> 'S' OR relpersistence = 't') AND TG_OP <> 'DELETE'))
   THEN
     RAISE insufficient_privilege USING MESSAGE = 'only who gives rights notes them';
   END IF;
   IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
   RETURN NEW;
 END $$;
+)";
+}
+
+// Whom the server has let draw numbers for new rows.
+std::string given_rights_sql() {
+  return check_given_sql() + R"(
+CREATE TABLE kob_store.kob_given_rights (sequence regclass, role regrole, may text,
+  PRIMARY KEY (sequence, role, may));
 CREATE OR REPLACE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_given_rights
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_given();
 )";

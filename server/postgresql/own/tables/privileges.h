@@ -23,6 +23,7 @@ void take_back_rights(Session& s);
 // The functions for it, and what the server has given by itself, which alone it takes back.
 std::string share_rights_sql();
 std::string given_rights_sql();
+std::string check_given_sql();  // who notes that
 
 }  // namespace kob::store
 
