@@ -290,7 +290,7 @@ std::string second_format_sql() {
 // column of any domain has their numbers.
 std::string third_format_sql() {
   return fulltext_functions_sql() + replaced_tables_sql() + concerned_tables_sql() +
-         followed_columns_sql() + turn_functions_sql() + named_images_sql();
+         followed_columns_sql() + shape_functions_sql() + named_images_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
