@@ -544,6 +544,11 @@ TEST_F(Windows, FindWhatGoesDownBeyondTheEnd) {
       EXPECT_EQ(find_by_sql("casts", shape_, pattern), c.within) << c.window.minx << pattern;
     EXPECT_EQ(find_by_sql("casts", shape_, "FF*FF****"), c.apart) << c.window.minx;
   }
+  add("casts", 7, "MULTILINESTRING Z ((179 -10 0, 179 -10 -5), (-179.5 -10 0, -179.5 -10 -5))");
+  const GX_ENVELOPE on_both_sides{178, -11, 182, -9};
+  ASSERT_EQ(GX_shape_generate_rectangle(&on_both_sides, shape_), GXE_SUCCESS);
+  EXPECT_EQ(find_by_sql("casts", shape_, "T*F**F***"), (std::vector<int32_t>{1, 2, 3, 4, 5, 7}));
+  EXPECT_EQ(find_by_sql("casts", shape_, "FF*FF****"), std::vector<int32_t>{6});
 }
 
 // Somebody keeps metres there, and has never told the system of his map.

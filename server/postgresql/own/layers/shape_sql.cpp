@@ -226,7 +226,8 @@ CREATE OR REPLACE FUNCTION kob_store.kob_relates_in_frame(shape geometry, other 
   SET search_path FROM CURRENT AS $$
 DECLARE
   framed CONSTANT geometry[] := kob_store.kob_in_frame(
-    CASE WHEN pattern IS NULL THEN ST_Envelope(shape) ELSE shape END, other, turn);
+    CASE WHEN pattern IS NULL THEN ST_Envelope(shape) ELSE kob_store.kob_in_plan(shape) END, other,
+    turn);
 BEGIN
   RETURN kob_store.kob_relates(framed[1], framed[2], pattern);
 END $$;
