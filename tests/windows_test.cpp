@@ -433,6 +433,30 @@ TEST_F(Windows, EndWhereTheirSidesAre) {
   GX_shape_free(filter);
 }
 
+// ... also by the window of a map in another system.
+TEST_F(Windows, OfOtherSystemsFindWhatIsCutAsOneShape) {
+  const struct {
+    const char* table;
+    int32_t system;
+    const char* area;
+  } layers[] = {
+      {"europe", 4258,
+       "MULTIPOLYGON (((170 0, 180 0, 180 10, 170 10, 170 0)), ((-180 0, -175 0, -175 10, -180 10, "
+       "-180 0)))"},
+      {"web", 3857,
+       "MULTIPOLYGON (((19000000 0, 20037508.3428 0, 20037508.3428 1000000, 19000000 1000000, "
+       "19000000 0)), ((-20037508.3428 0, -19500000 0, -19500000 1000000, -20037508.3428 1000000, "
+       "-20037508.3428 0)))"}};
+  for (const auto& [table, system, area] : layers) {
+    ASSERT_NO_FATAL_FAILURE(make(table, system));
+    ASSERT_NO_FATAL_FAILURE(add(table, 1, area));
+    EXPECT_EQ(find(table, {160, -20, 200, 20}, SM_SC).size(), 1u) << table;
+    EXPECT_EQ(find(table, {160, -20, 180, 20}, SM_SC).size(), 0u) << table;
+    EXPECT_EQ(find(table, {178, 4, 182, 6}, SM_PC).size(), 1u) << table;
+    EXPECT_EQ(find(table, {178, 4, 182, 12}, SM_PC).size(), 0u) << table;
+  }
+}
+
 // The ends of a map in metres are no whole numbers.
 TEST_F(Windows, FindWhatWasCutAtRoundedEndsAsOneShape) {
   ASSERT_NO_FATAL_FAILURE(make("islands", 3857));
