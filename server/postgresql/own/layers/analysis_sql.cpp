@@ -51,10 +51,11 @@ struct Side {
     shape = table + "." + quoted(view(layer->info.spatial_column));
     if (layer->info.eflags & layer_flag::kGeography) shape += "::kob_gis.geometry";
     srid = layer->info.coordref->srid;
+    // Lines may go straight down, and a column for shapes of all kinds may have bodies.
     const uint32_t flags = layer->info.eflags;
-    const bool may_go_down =
-        (flags & GX_3D_MASK) && (flags & (GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK));
-    plan = may_go_down ? in_plan_sql(shape) : shape;
+    const bool may_differ = (flags & (GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK)) &&
+                            (flags & (GX_3D_MASK | GX_AREA_TYPE_MASK));
+    plan = may_differ ? in_plan_sql(shape) : shape;
   }
   std::u16string name;
   LayerPtr layer;
