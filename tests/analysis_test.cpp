@@ -437,7 +437,9 @@ TEST_F(Analysis, FindsWhatIsNearToLargeShapes) {
 // One of these rows has metres in a layer of degrees. That is nowhere on the earth, and keeps
 // nobody from what is near to the others.
 TEST_F(Analysis, FindsWhatIsNearInDegreesOfAnySystem) {
-  for (const int32_t system : {4258, 4269}) {
+  // The last one has grades: a pole lies at 100.
+  for (const auto& [system, north] :
+       {std::pair<int32_t, std::string>{4258, "50"}, {4269, "50"}, {4807, "95"}}) {
     SCOPED_TRACE(system);
     ASSERT_EQ(GX_coordref_set_xy(coordref_, -400, -400, 1e7), GXE_SUCCESS);
     ASSERT_EQ(GX_coordref_set_by_id(coordref_, system), GXE_SUCCESS);
@@ -453,11 +455,11 @@ TEST_F(Analysis, FindsWhatIsNearInDegreesOfAnySystem) {
                            coordref_),
                 0);
     }
-    add_zone("road", "LINESTRING (10 50, 10.001 50)", "roads");
+    add_zone("road", ("LINESTRING (10 " + north + ", 10.001 " + north + ")").c_str(), "roads");
     add_zone("metres", "LINESTRING (300000 5600000, 310000 5610000)", "roads");
     add_zone("metres", "POINT (300000 5600000)", "roads");
-    add_zone("near", "POINT (10 50.0001)", "trees");
-    add_zone("far", "POINT (10 50.001)", "trees");
+    add_zone("near", ("POINT (10 " + north + ".0001)").c_str(), "trees");
+    add_zone("far", ("POINT (10 " + north + ".001)").c_str(), "trees");
     for (const bool holds : {true, false})
       EXPECT_EQ(ids(towns(nullptr, kIntersects, holds, 20, u"trees", u"roads", u"meter")),
                 holds ? "1" : "2");

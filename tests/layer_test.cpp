@@ -4,9 +4,11 @@
 #include <sqlite3.h>
 
 #include <cstring>
+#include <future>
 #include <vector>
 
 #include "tests/support/places.h"
+#include "tests/support/waits.h"
 
 namespace {
 
@@ -844,4 +846,23 @@ TEST_F(Layers, StayTheFirstOfTheirTable) {
   ASSERT_EQ(GX_stream_calculate_layer_extent(stream_, query, &extent, nullptr, nullptr), 0);
   EXPECT_NEAR(extent.maxx, 1, 1e-3);
   GX_queryinfo_free(query);
+}
+
+// Shapes of another program, in a table that it puts there meanwhile, are none of theirs.
+TEST_F(Layers, TakeNothingAlongThatIsInTheirPlaceWhenTheyEnd) {
+  if (is_sqlite()) GTEST_SKIP() << "there shapes of others are in no layer";
+  GX_CONNECTION* other = new_connection();
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE others (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
+  ASSERT_EQ(make_layer(u"others"), GXE_SUCCESS);
+  auto end =
+      std::async(std::launch::async, [&] { return GX_layer_delete(other, "places", "shape"); });
+  EXPECT_TRUE(kob::test::waits(end, store_));
+  for (const char* sql : {"DROP TABLE places", "CREATE TABLE places (shape geometry(Point, 4326))",
+                          "INSERT INTO places VALUES (ST_SetSRID(ST_Point(1, 2), 4326))"})
+    EXPECT_EQ(run(sql), GXE_SUCCESS) << sql;
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(end.get(), GXE_LAYER_NOT_FOUND);
+  GX_connection_free(other);
+  EXPECT_EQ(number("SELECT count(shape) FROM places"), 1);
 }

@@ -214,6 +214,22 @@ TEST_F(PostgresqlShapes, TheSurfaceOfABodyKeepsNobodyFromOtherShapes) {
   std::string sql = "SELECT string_agg(id::text, ' ') FROM bodies WHERE " + std::string(condition);
   sql.replace(sql.find('?'), 1, "'POLYGON ((0 0, 80 0, 0 80, 0 0))'");
   EXPECT_EQ(store_.psql(sql), "1");
+  GX_DBANALYSISINFO* near = nullptr;
+  const WChar* columns[] = {u"id"};
+  ASSERT_EQ(GX_dbanalysisinfo_create(&near), GXE_SUCCESS);
+  GX_dbanalysisinfo_set_src_table_name(near, u"bodies");
+  GX_dbanalysisinfo_set_src_column_name(near, u"shape");
+  GX_dbanalysisinfo_set_src_spatial_operation(near, 8);
+  GX_dbanalysisinfo_set_tgt_table_name(near, u"bodies");
+  GX_dbanalysisinfo_set_tgt_column_name(near, u"shape");
+  GX_dbanalysisinfo_set_tgt_spatial_operation(near, 2, 1);
+  GX_dbanalysisinfo_set_column_list(near, 1, columns);
+  WChar* analysis = nullptr;
+  EXPECT_EQ(GX_connection_get_spatial_analysis_sql(handle_, near, &analysis), GXE_SUCCESS);
+  const std::u16string found = analysis;
+  EXPECT_EQ(store_.psql(std::string(found.begin(), found.end())), "1");
+  GX_spatial_analysis_free_sql(&analysis);
+  GX_dbanalysisinfo_free(near);
 }
 
 // Older programs give a column conditions in place of a type.

@@ -20,11 +20,13 @@ namespace {
 class Windows : public kob::test::Places {
  protected:
   // A layer of this name in a system, perhaps with room for what lies far outside.
-  void make(const char* table, int32_t system, bool is_roomy = false, uint32_t more_flags = 0) {
+  void make(const char* table, int32_t system, bool is_roomy = false, uint32_t more_flags = 0,
+            const GX_ENVELOPE* room = nullptr) {
     GX_coordref_free(metres_);
     ASSERT_EQ(GX_coordref_create(&metres_), GXE_SUCCESS);
     ASSERT_EQ(GX_coordref_set_by_id(metres_, system), GXE_SUCCESS);
     if (is_roomy) ASSERT_EQ(GX_coordref_set_xy(metres_, -2e8, -2e8, 1e6), GXE_SUCCESS);
+    if (room) ASSERT_EQ(GX_coordref_set_xy_by_envelope(metres_, room), GXE_SUCCESS);
     ASSERT_EQ(run(("CREATE TABLE " + std::string(table) + " (id INTEGER PRIMARY KEY)").c_str()),
               GXE_SUCCESS);
     ASSERT_EQ(make_layer(std::u16string(table, table + strlen(table)),
@@ -238,13 +240,15 @@ TEST_F(Windows, GoOnBeyondTheEndOfTheirPlane) {
   struct Box {
     double west, east, south, north;
   };
-  const Box boxes[] = {{175, 175, 0, 0},     {-175, -175, 0, 0},   {0, 0, 0, 0},
-                       {-179, -179, 60, 60}, {170, 190, -25, -10}, {-189, -185, 5, 15},
-                       {358, 365, 30, 40},   {200, 200, 50, 50},   {-60, 100, 20, 45}};
+  const Box boxes[] = {{175, 175, 0, 0},      {-175, -175, 0, 0},   {0, 0, 0, 0},
+                       {-179, -179, 60, 60},  {170, 190, -25, -10}, {-189, -185, 5, 15},
+                       {358, 365, 30, 40},    {200, 200, 50, 50},   {-60, 100, 20, 45},
+                       {-364, -356, -50, -45}};
   const Box windows[] = {{170, 190, -20, 20},   {-190, -170, -20, 70}, {170, 179, -20, 20},
                          {-176, -174, -30, -5}, {-5, 10, -80, 80},     {0, 360, -80, 80},
                          {-150, 210, 10, 70},   {-100, 400, -30, 55},  {180, 540, -80, 80},
-                         {176, 184, -20, -15},  {-165, -155, 40, 60},  {-1000, 1000, -88, 88}};
+                         {176, 184, -20, -15},  {-165, -155, 40, 60},  {-1000, 1000, -88, 88},
+                         {340, 362, -60, 15}};
   for (const auto& [system, degree] : {std::pair{4326, 1.0}, {3857, 20037508.342789244 / 180}}) {
     const std::string table = "around_" + std::to_string(system);
     ASSERT_NO_FATAL_FAILURE(make(table.c_str(), system, true));
@@ -429,16 +433,60 @@ TEST_F(Windows, EndWhereTheirSidesAre) {
   GX_shape_free(filter);
 }
 
+// ... also by the window of a map in another system.
+TEST_F(Windows, OfOtherSystemsFindWhatIsCutAsOneShape) {
+  const struct {
+    const char* table;
+    int32_t system;
+    const char* area;
+  } layers[] = {
+      {"europe", 4258,
+       "MULTIPOLYGON (((170 0, 180 0, 180 10, 170 10, 170 0)), ((-180 0, -175 0, -175 10, -180 10, "
+       "-180 0)))"},
+      {"web", 3857,
+       "MULTIPOLYGON (((19000000 0, 20037508.3428 0, 20037508.3428 1000000, 19000000 1000000, "
+       "19000000 0)), ((-20037508.3428 0, -19500000 0, -19500000 1000000, -20037508.3428 1000000, "
+       "-20037508.3428 0)))"}};
+  for (const auto& [table, system, area] : layers) {
+    ASSERT_NO_FATAL_FAILURE(make(table, system));
+    ASSERT_NO_FATAL_FAILURE(add(table, 1, area));
+    EXPECT_EQ(find(table, {160, -20, 200, 20}, SM_SC).size(), 1u) << table;
+    EXPECT_EQ(find(table, {160, -20, 180, 20}, SM_SC).size(), 0u) << table;
+    EXPECT_EQ(find(table, {178, 4, 182, 6}, SM_PC).size(), 1u) << table;
+    EXPECT_EQ(find(table, {178, 4, 182, 12}, SM_PC).size(), 0u) << table;
+  }
+}
+
+// The ends of a map in metres are no whole numbers.
+TEST_F(Windows, FindWhatWasCutAtRoundedEndsAsOneShape) {
+  ASSERT_NO_FATAL_FAILURE(make("islands", 3857));
+  ASSERT_NO_FATAL_FAILURE(
+      add("islands", 1,
+          "MULTIPOLYGON (((20000000 0, 20037508.34 0, 20037508.34 9000, 20000000 9000, 20000000 "
+          "0)), ((-20037508.34 0, -20000000 0, -20000000 9000, -20037508.34 9000, -20037508.34 "
+          "0)))"));
+  const GX_ENVELOPE village{20037000, 1000, 20038000, 2000};
+  GX_SHAPE* filter = nullptr;
+  ASSERT_EQ(GX_shape_create(metres_, &filter), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_rectangle(&village, filter), GXE_SUCCESS);
+  EXPECT_EQ(find("islands", filter, SM_PC), std::vector<int32_t>{1});
+  EXPECT_EQ(find_by_sql("islands", filter, "T*****FF*"), std::vector<int32_t>{1});
+  GX_shape_free(filter);
+}
+
 // Nobody has to heed the rules for areas who writes by other programs.
 TEST_F(Windows, KnowBrokenAreasWhereTheirPlaneEnds) {
   if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "other programs write no shapes there";
-  ASSERT_NO_FATAL_FAILURE(make("broken", 4326));
+  ASSERT_NO_FATAL_FAILURE(make("broken", 4326, true, GX_3D_MASK));
   ASSERT_EQ(
-      run("INSERT INTO broken (id, shape) VALUES (1, ST_GeomFromText('MULTIPOLYGON (((170 0, "
-          "180 0, 180 10, 170 10, 170 0)), ((175 5, 180 5, 180 15, 175 15, 175 5)), ((-180 0, "
-          "-175 0, -175 10, -180 10, -180 0)))', 4326))"),
+      run("INSERT INTO broken (id, shape) SELECT id, ST_Force3DZ(ST_GeomFromText(area, 4326)) FROM "
+          "(VALUES (1, 'MULTIPOLYGON (((170 0, 180 0, 180 10, 170 10, 170 0)), ((175 5, 180 5, 180 "
+          "15, 175 15, 175 5)), ((-180 0, -175 0, -175 10, -180 10, -180 0)))'), (2, 'MULTIPOLYGON "
+          "(((525 0, 535 0, 535 10, 525 10, 525 0)), ((175 0, 180 0, 180 10, 175 10, 175 0)), "
+          "((-180 0, -175 0, -175 10, -180 10, -180 0)), ((-180 5, -175 5, -175 15, -180 15, -180 "
+          "5)))')) areas (id, area)"),
       GXE_SUCCESS);
-  EXPECT_EQ(find("broken", {160, -20, 200, 20}, SM_SC).size(), 1u);
+  EXPECT_EQ(find("broken", {160, -20, 200, 20}, SM_SC).size(), 2u);
   EXPECT_EQ(find("broken", {160, -20, 200, 20}, SM_PC).size(), 0u);
   EXPECT_EQ(find("broken", {172, -20, 200, 20}, SM_SC).size(), 0u);
 }
@@ -520,6 +568,11 @@ TEST_F(Windows, FindWhatGoesDownBeyondTheEnd) {
       EXPECT_EQ(find_by_sql("casts", shape_, pattern), c.within) << c.window.minx << pattern;
     EXPECT_EQ(find_by_sql("casts", shape_, "FF*FF****"), c.apart) << c.window.minx;
   }
+  add("casts", 7, "MULTILINESTRING Z ((179 -10 0, 179 -10 -5), (-179.5 -10 0, -179.5 -10 -5))");
+  const GX_ENVELOPE on_both_sides{178, -11, 182, -9};
+  ASSERT_EQ(GX_shape_generate_rectangle(&on_both_sides, shape_), GXE_SUCCESS);
+  EXPECT_EQ(find_by_sql("casts", shape_, "T*F**F***"), (std::vector<int32_t>{1, 2, 3, 4, 5, 7}));
+  EXPECT_EQ(find_by_sql("casts", shape_, "FF*FF****"), std::vector<int32_t>{6});
 }
 
 // Somebody keeps metres there, and has never told the system of his map.
@@ -561,14 +614,27 @@ TEST_F(Windows, OfTheWorldHaveNoSides) {
       EXPECT_TRUE(find(table, world, SM_LCROSS).empty()) << table << " " << world.minx;
       EXPECT_EQ(find(table, world, SM_SC_NO_ET).size(), 1u) << table << " " << world.minx;
     }
-  ASSERT_NO_FATAL_FAILURE(make("web", 3857));
-  ASSERT_NO_FATAL_FAILURE(add("web", 1, "POINT (20037508.3427 0)"));
-  GX_SHAPE* rounded = nullptr;
-  ASSERT_EQ(GX_shape_create(metres_, &rounded), GXE_SUCCESS);
-  const GX_ENVELOPE world{-20037508.34, -20037508.34, 20037508.34, 20037508.34};
-  ASSERT_EQ(GX_shape_generate_rectangle(&world, rounded), GXE_SUCCESS);
-  EXPECT_EQ(find("web", rounded, SM_AI).size(), 1u);
-  GX_shape_free(rounded);
+  // Their numbers may be rounded, and the layer's reference may have hardly more room, or have it
+  // elsewhere.
+  const GX_ENVELOPE web{-20037508.34, -20037508.34, 20037508.34, 20037508.34},
+      pacific{0, -90, 360, 90};
+  const struct {
+    const char* table;
+    int32_t system;
+    const GX_ENVELOPE *room, &world;
+    const char* place;
+  } maps[] = {{"web", 3857, nullptr, web, "POINT (20037508.3427 0)"},
+              {"tight", 3857, &web, web, "POINT (20037508.3427 0)"},
+              {"pacific", 4326, &pacific, pacific, "POINT (360 0)"}};
+  for (const auto& map : maps) {
+    ASSERT_NO_FATAL_FAILURE(make(map.table, map.system, false, 0, map.room));
+    ASSERT_NO_FATAL_FAILURE(add(map.table, 1, map.place));
+    GX_SHAPE* world = nullptr;
+    ASSERT_EQ(GX_shape_create(metres_, &world), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_generate_rectangle(&map.world, world), GXE_SUCCESS);
+    EXPECT_EQ(find(map.table, world, SM_AI).size(), 1u) << map.table;
+    GX_shape_free(world);
+  }
 }
 
 // Whoever looks at a country's map from far away has a window that is larger than what it shows.

@@ -11,7 +11,7 @@
 namespace kob::shape {
 
 // TQ_OUT_OF_RANGE for a shape that reaches beyond a pole, where nothing can be measured.
-int32_t check_latitudes(const GX_SHAPE& shape);
+GX_API int32_t check_latitudes(const GX_SHAPE& shape);
 
 class Earth {
  public:

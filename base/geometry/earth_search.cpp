@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/geometry/box_tree.h"
+#include "base/geometry/frame.h"
 #include "base/geometry/geometry.h"
 #include "base/geometry/project.h"
 #include "base/geometry/projected_ring.h"
@@ -262,6 +263,19 @@ EarthSearch::Turns EarthSearch::turns_to(const GX_ENVELOPE& extent) const {
           static_cast<int32_t>(std::floor((extent_.maxx - extent.minx) / turn_))};
 }
 
+// What seems to go around the earth may only have been cut at the 180th meridian.
+int32_t EarthSearch::join_parts(GX_SHAPE* shape, GX_ENVELOPE* extent) const {
+  const Turn turn{turn_, 0, turn_ / 4};
+  if (!atlas_ || !(shape->entity_type & GX_MULTIPART) || !goes_around(*extent, turn)) return 0;
+  Frame frame;
+  GX_ENVELOPE joined{};
+  if (int32_t code = frame.set(*shape, *shape->coordref, turn)) return code;
+  if (int32_t code = TqShapeGetExtent(frame.shape(), 0, &joined)) return code;
+  if (goes_around(joined, turn)) return 0;
+  *extent = joined;
+  return TqShapeDuplicate(frame.shape(), shape);
+}
+
 int32_t EarthSearch::lead(const GX_SHAPE& shape, GX_SHAPE* there, Turns* turns) const {
   GX_SHAPE source = shape;
   source.coordref = const_cast<GX_COORDREF*>(plane_);
@@ -271,6 +285,7 @@ int32_t EarthSearch::lead(const GX_SHAPE& shape, GX_SHAPE* there, Turns* turns) 
   if (code) return code;
   GX_ENVELOPE extent{};
   if (int32_t failed = TqShapeGetExtent(there, 0, &extent)) return failed;
+  if (int32_t failed = join_parts(there, &extent)) return failed;
   if (atlas_ && asks_ == Asks::kForFilter && is_around(*there, extent)) {
     if (int32_t failed = take_away_sides(there)) return failed;
     if (int32_t failed = TqShapeGetExtent(there, 0, &extent)) return failed;

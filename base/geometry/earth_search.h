@@ -54,6 +54,7 @@ class GX_CLASS EarthSearch {
   void compare_rows();
   int32_t go_around();
   int32_t take_away_sides(GX_SHAPE* shape) const;
+  int32_t join_parts(GX_SHAPE* shape, GX_ENVELOPE* extent) const;
   bool is_around(const GX_SHAPE& shape, const GX_ENVELOPE& extent) const;
   void find_windows();
   void surround(int32_t page, GX_ENVELOPE* box);

@@ -111,6 +111,7 @@ int32_t Frame::set(const GX_SHAPE& shape, const GX_COORDREF& roomy, const Turn& 
   // From end to end, as those are rounded.
   end_ = std::llrint(x.scaled(turn.middle + reach));
   length_ = end_ - std::llrint(x.scaled(turn.middle - reach));
+  near_ = length_ / 1'000'000'000 + 1;
   south_ = std::llrint(y.scaled(-turn.pole));
   north_ = std::llrint(y.scaled(turn.pole));
   if (!has_turns(*shape_)) length_ = 0;
@@ -122,13 +123,12 @@ int32_t Frame::set(const GX_SHAPE& shape, const GX_COORDREF& roomy, const Turn& 
 // without sides, as far as others come.
 int32_t Frame::go_around() {
   constexpr int64_t kFar = 2;
-  GX_ENVELOPE e{};
   if (is_rectangle(*shape_)) {
     is_around_ = true;
-    if (int32_t code = TqShapeGetExtent(shape_.get(), 0, &e)) return code;
-    e.minx = turn_.middle - (kFar + 0.5) * std::abs(turn_.length);
-    e.maxx = turn_.middle + (kFar + 0.5) * std::abs(turn_.length);
-    return TqShapeGenerateRectangle(&e, shape_.get());
+    const int64_t west = shape_->envelope.minx;
+    for (GX_SYSTEM_POINT& corner : std::span(shape_->points, 5))
+      corner.x = corner.x == west ? end_ - (kFar + 1) * length_ : end_ + kFar * length_;
+    return TqsNvelop(shape_.get());
   }
   if (int32_t code = lead(end_, end_, shape_.get())) return code;
   is_around_ = is_around(*shape_);
@@ -142,22 +142,27 @@ int32_t Frame::lead(int64_t left, int64_t right, GX_SHAPE* shape) const {
     move(all.first * length_, shape);
     return 0;
   }
+  // What was cut meets again, however the ends were rounded.
+  const int64_t width = box.maxx - box.minx,
+                way = std::abs(width - length_) <= near_ ? width : length_;
   return guarded([&] {
+    GX_SHAPE whole = *shape;
+    if (base_type(whole) == GX_AREA) whole.z = whole.m = nullptr;  // joined areas have none
     std::map<int64_t, Points> moved;
-    for_each_part(*shape, [&](Range part) {
-      const auto [west, east] = std::ranges::minmax(
-          std::span(shape->points + part.first, static_cast<size_t>(part.count)), {},
-          &GX_SYSTEM_POINT::x);
+    for_each_part(whole, [&](Range part) {
+      const auto [west, east] =
+          std::ranges::minmax(std::span(whole.points + part.first, static_cast<size_t>(part.count)),
+                              {}, &GX_SYSTEM_POINT::x);
       const Turns turns = turns_to(left, right, west.x, east.x, length_);
       for (int64_t i = turns.first; i <= turns.last; ++i) {
-        if (moved[i].size()) moved[i].add_separator(shape->z, shape->m);
-        moved[i].add(*shape, part);
+        if (moved[i].size()) moved[i].add_separator(whole.z, whole.m);
+        moved[i].add(whole, part);
       }
     });
     MadeShape joined, next;
     for (const auto& [turns, points] : moved) {
       if (int32_t code = make(*shape, base_type(*shape), points, &next)) return code;
-      move(turns * length_, next.get());
+      move(turns * way, next.get());
       if (!joined) {
         joined = std::move(next);
       } else if (int32_t code = join(*next, &joined)) {
@@ -203,11 +208,10 @@ int32_t Frame::take_around() {
 // so does what somebody keeps beyond the poles.
 void Frame::take_from_poles() {
   const GX_SYSTEM_ENVELOPE window = shape_->envelope, box = other_->envelope;
-  const int64_t near = length_ / 1'000'000'000 + 1;
   const bool holds = base_type(*other_) == GX_AREA && is_between(window, box) &&
                      box.minx <= window.minx && box.maxx >= window.maxx,
-             is_south = window.miny <= south_ + near && box.miny >= south_ - near,
-             is_north = window.maxy >= north_ - near && box.maxy <= north_ + near;
+             is_south = window.miny <= south_ + near_ && box.miny >= south_ - near_,
+             is_north = window.maxy >= north_ - near_ && box.maxy <= north_ + near_;
   if (turn_.pole == 0 || holds) return;
   for (int32_t i = 0; i < other_->num_points; ++i) {
     GX_SYSTEM_POINT& point = other_->points[i];

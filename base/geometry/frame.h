@@ -38,6 +38,7 @@ class GX_CLASS Frame {
   Reached shape_, other_;
   Turn turn_;
   int64_t length_ = 0, end_ = 0, south_ = 0, north_ = 0;  // in whole units
+  int64_t near_ = 0;        // so far an end or a pole may have been rounded
   bool is_around_ = false;  // has the shape all longitudes, and no sides?
 };
 

@@ -150,7 +150,7 @@ bool meet_around(const GX_ENVELOPE& a, const GX_ENVELOPE& b, const Turn& turn) {
 
 std::vector<GX_ENVELOPE> at_all_turns(const GX_ENVELOPE& box, const Turn& turn) {
   if (turn.length == 0 || box.minx > box.maxx || !is_on_earth(box, turn)) return {box};
-  const double turns = std::trunc((turn.middle - (box.minx + box.maxx) / 2) / turn.length);
+  const double turns = std::round((turn.middle - (box.minx + box.maxx) / 2) / turn.length);
   std::vector<GX_ENVELOPE> boxes;
   for (const double i : {turns, turns - 1, turns + 1}) {
     const double way = i * turn.length, hair = std::abs(way) * 1e-12;  // it is rounded

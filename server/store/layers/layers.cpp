@@ -424,8 +424,10 @@ LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view c
 }
 int32_t alone_with(Session& s, const Layer& found,
                    const std::function<int32_t(const Layer&)>& work) {
-  return s.alone([&] {
+  return s.alone([&]() -> int32_t {
     keep_table(s, view(found.info.table));
+    // Within a transaction PostgreSQL tells of nothing that others have committed.
+    if (int32_t status = look_for_foreign_changes(s)) return status;
     const LayerPtr layer = find_layer(s, view(found.info.table), view(found.info.spatial_column));
     return layer ? work(*layer) : why_not_found(s, GXE_LAYER_NOT_FOUND);
   });
@@ -513,10 +515,10 @@ void delete_layer(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const bool with_column = s.read<int32_t>() != 0;
   const LayerPtr layer = find_layer(s, table, column);
-  s.answer(
-      layer && is_registered(*layer)
-          ? alone_with(s, *layer, [&](const Layer& layer) { return remove(s, layer, with_column); })
-          : why_not_found(s, GXE_LAYER_NOT_FOUND));
+  if (!layer || !is_registered(*layer)) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+  s.answer(alone_with(s, *layer, [&](const Layer& now) {
+    return is_registered(now) ? remove(s, now, with_column) : int32_t{GXE_LAYER_NOT_FOUND};
+  }));
 }
 
 namespace {

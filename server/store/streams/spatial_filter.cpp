@@ -127,11 +127,14 @@ int32_t SpatialFilter::set_shape(const Sight& sight, const GX_SHAPE& shape,
   GX_shape_get_extent(shape_.get(), 0, &e);
   if (shape::is_on_earth(e, turn_) && shape::goes_around(e, turn_) && method_ != SM_PIP &&
       shape::is_rectangle(*shape_)) {
-    // It has no sides, wherever it begins. So it begins where most rows are compared as they are.
-    e.minx = turn_.middle - std::abs(turn_.length) / 2;
-    e.maxx = turn_.middle + std::abs(turn_.length) / 2;
-    if (int32_t code = TqShapeGenerateRectangle(&e, shape_.get()))
-      return GXS_map_shape_error_to_kob(code);
+    // It has no sides, wherever it begins. So it begins where most rows are compared as they are. A
+    // reference may end a little before that, or have its room elsewhere.
+    GX_ENVELOPE world{};
+    TqCoordRefGetXYEnvelope(shape_->coordref, &world);
+    world = {std::max(world.minx, turn_.middle - std::abs(turn_.length) / 2), e.miny,
+             std::min(world.maxx, turn_.middle + std::abs(turn_.length) / 2), e.maxy};
+    if (shape::goes_around(world, turn_) && !TqShapeGenerateRectangle(&world, shape_.get()))
+      e = world;
   }
   has_open_poles_ =
       (method_ == SM_CBM || TqsHoldsWithin(method_)) && GX_shape_is_polygon(shape_.get());

@@ -51,10 +51,11 @@ struct Side {
     shape = table + "." + quoted(view(layer->info.spatial_column));
     if (layer->info.eflags & layer_flag::kGeography) shape += "::kob_gis.geometry";
     srid = layer->info.coordref->srid;
+    // Lines may go straight down, and a column for shapes of all kinds may have bodies.
     const uint32_t flags = layer->info.eflags;
-    const bool may_go_down =
-        (flags & GX_3D_MASK) && (flags & (GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK));
-    plan = may_go_down ? in_plan_sql(shape) : shape;
+    const bool may_differ = (flags & (GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK)) &&
+                            (flags & (GX_3D_MASK | GX_AREA_TYPE_MASK));
+    plan = may_differ ? in_plan_sql(shape) : shape;
   }
   std::u16string name;
   LayerPtr layer;
@@ -63,15 +64,24 @@ struct Side {
   int32_t srid = 0;
 };
 
-// Is a row in a relation to a shape, or the shape to the row? The index only finds rows by their
-// shapes as they are.
-std::string relates_sql(const char* relation, const Side& rows, const std::string& shape,
-                        bool is_of_row) {
-  const std::string row = relation == kRelations[0] ? rows.shape : rows.plan,
-                    holds = relation + ("(" + (is_of_row ? row : shape) + ", ") +
-                            (is_of_row ? shape : row) + ")";
-  return row == rows.shape ? holds
-                           : rows.shape + " OPERATOR(kob_gis.&&) " + shape + " AND " + holds;
+// Is a row in a relation to a shape, or the shape to the row?
+std::string holds_sql(const char* relation, bool is_of_row, const std::string& row,
+                      const std::string& shape) {
+  return relation + ("(" + (is_of_row ? row : shape) + ", ") + (is_of_row ? shape : row) + ")";
+}
+
+// The same of the rows of a layer, which the index only finds by their shapes as they are.
+std::string relates_sql(const char* relation, bool is_of_row, const Side& rows,
+                        const std::string& shape) {
+  const std::string holds = holds_sql(relation, is_of_row, rows.plan, shape);
+  return rows.plan == rows.shape ? holds
+                                 : rows.shape + " OPERATOR(kob_gis.&&) " + shape + " AND " + holds;
+}
+
+constexpr double kDegree = M_PI / 180;
+
+bool has_degrees(const shape::Earth& earth) {
+  return earth.is_geographic() && std::abs(earth.unit() - kDegree) < 1e-9;
 }
 
 // What lies within a distance of a shape: in the numbers of its system, or in a unit.
@@ -85,10 +95,18 @@ int32_t surround(const Side& side, double distance, std::u16string_view unit, st
   OwnCoordref system;
   if (int32_t status = copy_with_system(*side.layer->info.coordref, &system)) return status;
   const shape::Earth earth(*system);
-  *shape = earth.is_geographic()
-               ? surround_on_earth(*shape, distance * factor)
-               : "kob_gis.ST_Buffer(" + *shape + ", " +
-                     float_sql(distance * factor / earth.unit()) + ", 'quad_segs=64'::text)";
+  if (!earth.is_geographic()) {
+    *shape = "kob_gis.ST_Buffer(" + *shape + ", " + float_sql(distance * factor / earth.unit()) +
+             ", 'quad_segs=64'::text)";
+  } else if (has_degrees(earth)) {
+    *shape = surround_on_earth(*shape, distance * factor);
+  } else {  // PostGIS takes all angles for degrees
+    const double unit = earth.unit() / kDegree;
+    const std::string degrees = "kob_gis.ST_SetSRID(" + scaled_sql(*shape, unit, unit) + ", 4326)";
+    *shape = "kob_gis.ST_SetSRID(" +
+             scaled_sql(surround_on_earth(degrees, distance * factor), 1 / unit, 1 / unit) + ", " +
+             std::to_string(side.srid) + ")";
+  }
   return GXE_SUCCESS;
 }
 
@@ -121,14 +139,13 @@ std::string transformed_sql(const std::string& shape, int32_t srid) {
 // there is left out of the shape that SQL calls `g`.
 std::string within_reach_sql(const shape::Earth& earth, int32_t from, int32_t to,
                              const GX_ENVELOPE& reach) {
-  constexpr double kDegree = M_PI / 180;
   constexpr int32_t kDegrees = 4326;
-  const bool has_degrees = earth.is_geographic() && std::abs(earth.unit() - kDegree) < 1e-9;
+  const bool is_given_so = has_degrees(earth);
   const auto in_degrees = [&](const std::string& shape) {
-    return "kob_gis.ST_SetSRID(" + (has_degrees ? shape : transformed_sql(shape, kDegrees)) +
+    return "kob_gis.ST_SetSRID(" + (is_given_so ? shape : transformed_sql(shape, kDegrees)) +
            ", 0)";
   };
-  const std::string srid = std::to_string(has_degrees ? from : kDegrees);
+  const std::string srid = std::to_string(is_given_so ? from : kDegrees);
   const auto take = [&](const std::string& part) {
     return transformed_sql("kob_gis.ST_SetSRID(" + part + ", " + srid + ")", to);
   };
@@ -230,15 +247,12 @@ class Turns {
   std::string compare(const std::string& places, bool is_of_row) const {
     const std::string row = compared(searched_.plan),
                       turn = ", " + digits_of(std::abs(turn_.length));
-    const auto holds = [&](const std::string& shape, const std::string& place) {
-      return relation_ + ("(" + (is_of_row ? shape : place) + ", " + (is_of_row ? place : shape)) +
-             ")";
-    };
     std::string cases;
     for (const char* i : {"1", "2", "3"})
       cases += "WHEN kob_store.kob_is_beside(" + row + ", " + places + ", " + i + turn + ") THEN " +
-               holds(row, places + "[" + i + "]") + " ";
-    return "CASE " + cases + "ELSE (SELECT " + holds("framed[1]", "framed[2]") +
+               holds_sql(relation_, is_of_row, row, places + "[" + i + "]") + " ";
+    return "CASE " + cases + "ELSE (SELECT " +
+           holds_sql(relation_, is_of_row, "framed[1]", "framed[2]") +
            " FROM (SELECT kob_store.kob_in_frame(" + row + ", " + places + "[1]" + turn +
            ") AS framed OFFSET 0) kob_both) END";
   }
@@ -283,7 +297,7 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
   const bool holds = static_cast<int16_t>(info->tgt_predicate) != 0;
   const std::string place = place_of_rows(s, target.name, target.table);
   std::string shapes, all = "kob_near",
-                      relates = relates_sql(relation, target, "kob_near.shape", true);
+                      relates = relates_sql(relation, true, target, "kob_near.shape");
   if (const Turns turns(target, relation); turns.are_there()) {
     shapes = ", kob_places AS MATERIALIZED (SELECT CASE WHEN " + turns.matter("shape") + " THEN " +
              turns.of("shape") + " ELSE ARRAY[shape] END AS shapes FROM kob_near)";
@@ -352,7 +366,7 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
       s, "SELECT " + columns + " FROM " + target.table + " CROSS JOIN LATERAL (SELECT " + near +
              " AS kob_shape" + end + ") kob_near LEFT JOIN LATERAL (SELECT " + statistics +
              " FROM " + joined.table + " WHERE " +
-             relates_sql(relation, joined, "kob_near.kob_shape", false) + also(info->join_where) +
+             relates_sql(relation, false, joined, "kob_near.kob_shape") + also(info->join_where) +
              ") kob_joined ON true" + condition.where() + condition.tail());
 }
 

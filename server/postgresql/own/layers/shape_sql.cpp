@@ -69,51 +69,7 @@ END $$;
 )";
 
 // Bodies that are parsed now, and mean the same PostGIS whatever the path of a session is.
-constexpr char kShapeFunctions[] = R"(
-DO $kob$ DECLARE path CONSTANT text := pg_catalog.current_setting('search_path'); BEGIN
-PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I', nspname::text), true)
-  FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON n.oid = extnamespace
-  WHERE extname = 'postgis';
-IF FOUND AND to_regproc('kob_store.kob_boxes_meet') IS NULL THEN
-CREATE FUNCTION kob_store.kob_entity_type(shape geometry, lines integer) RETURNS integer
-  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
-  CASE WHEN ST_IsEmpty(shape) THEN 0
-    ELSE CASE ST_Dimension(shape) WHEN 0 THEN 1 WHEN 2 THEN 8
-      ELSE CASE WHEN lines = 8 OR (lines = 12 AND ST_IsSimple(shape)) THEN 4 ELSE 2 END END
-    + CASE WHEN ST_NumGeometries(shape) > 1 THEN 256 ELSE 0 END END;
-CREATE FUNCTION kob_store.kob_shape_type(shape geometry, lines integer) RETURNS integer
-  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
-  greatest((kob_store.kob_entity_type(shape, lines) & 15) << 1, 1);
-CREATE FUNCTION kob_store.kob_num_points(shape geometry) RETURNS integer
-  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
-  ST_NPoints(shape) + greatest(ST_NumGeometries(shape) - 1, 0);
-CREATE FUNCTION kob_store.kob_length(shape geometry) RETURNS double precision
-  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN ST_Length(shape) + ST_Perimeter(shape);
-CREATE FUNCTION kob_store.kob_height(shape geometry, is_least boolean) RETURNS double precision
-  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
-  CASE WHEN ST_Zmflag(shape) >= 2 THEN
-    CASE WHEN is_least THEN ST_ZMin(shape) ELSE ST_ZMax(shape) END END;
-CREATE FUNCTION kob_store.kob_measure(shape geometry, is_least boolean) RETURNS double precision
-  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
-  (SELECT CASE WHEN is_least THEN min(m) ELSE max(m) END FROM
-    (SELECT ST_M(geom) AS m FROM ST_DumpPoints(shape)) points WHERE m <> 'NaN');
-CREATE FUNCTION kob_store.kob_boxes_meet(shape geometry, other geometry) RETURNS boolean
-  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
-  shape && other AND ST_Intersects(ST_Envelope(shape), ST_Envelope(other));
-CREATE FUNCTION kob_store.kob_transform(shape geometry, srid integer) RETURNS geometry
-  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN ST_Transform(shape, srid);
-CREATE FUNCTION kob_store.kob_transformed(shape geometry, srid integer) RETURNS geometry
-  LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE SET search_path = pg_catalog, pg_temp AS $$
-  BEGIN
-    RETURN kob_store.kob_transform(shape, srid);
-  EXCEPTION WHEN internal_error OR data_exception THEN
-    RETURN NULL;
-  END $$;
-END IF;
-PERFORM pg_catalog.set_config('search_path', path, true);
-END $kob$;
-)";
-
+//
 // A plane that goes around the earth has each place once more a `turn` further. A window is only
 // looked for there when it reaches out of the range from `low` to `high` (range_without_turns):
 // that takes PostgreSQL as long as all else of a small one.
@@ -129,9 +85,38 @@ END $kob$;
 // path that the function was made with.
 //
 // Where others may create functions beside those of PostGIS, one of theirs may fit better: so each
-// argument has the very type that PostGIS and PostgreSQL have theirs for. kob_height() is made anew
-// for that.
-constexpr char kTurnFunctions[] = R"(
+// argument has the very type that PostGIS and PostgreSQL have theirs for.
+constexpr char kShapeFunctions[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_entity_type(shape geometry, lines integer) RETURNS integer
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  CASE WHEN ST_IsEmpty(shape) THEN 0
+    ELSE CASE ST_Dimension(shape) WHEN 0 THEN 1 WHEN 2 THEN 8
+      ELSE CASE WHEN lines = 8 OR (lines = 12 AND ST_IsSimple(shape)) THEN 4 ELSE 2 END END
+    + CASE WHEN ST_NumGeometries(shape) > 1 THEN 256 ELSE 0 END END;
+CREATE OR REPLACE FUNCTION kob_store.kob_shape_type(shape geometry, lines integer) RETURNS integer
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  greatest((kob_store.kob_entity_type(shape, lines) & 15) << 1, 1);
+CREATE OR REPLACE FUNCTION kob_store.kob_num_points(shape geometry) RETURNS integer
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  ST_NPoints(shape) + greatest(ST_NumGeometries(shape) - 1, 0);
+CREATE OR REPLACE FUNCTION kob_store.kob_length(shape geometry) RETURNS double precision
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN ST_Length(shape) + ST_Perimeter(shape);
+CREATE OR REPLACE FUNCTION kob_store.kob_measure(shape geometry, is_least boolean)
+  RETURNS double precision LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  (SELECT CASE WHEN is_least THEN min(m) ELSE max(m) END FROM
+    (SELECT ST_M(geom) AS m FROM ST_DumpPoints(shape)) points WHERE m <> 'NaN');
+CREATE OR REPLACE FUNCTION kob_store.kob_boxes_meet(shape geometry, other geometry) RETURNS boolean
+  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+  shape && other AND ST_Intersects(ST_Envelope(shape), ST_Envelope(other));
+CREATE OR REPLACE FUNCTION kob_store.kob_transform(shape geometry, srid integer) RETURNS geometry
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN ST_Transform(shape, srid);
+CREATE OR REPLACE FUNCTION kob_store.kob_transformed(shape geometry, srid integer) RETURNS geometry
+  LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE SET search_path = pg_catalog, pg_temp AS $$
+  BEGIN
+    RETURN kob_store.kob_transform(shape, srid);
+  EXCEPTION WHEN internal_error OR data_exception THEN
+    RETURN NULL;
+  END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_height(shape geometry, is_least boolean)
   RETURNS double precision LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   CASE WHEN ST_Zmflag(shape) >= 2 THEN
@@ -242,7 +227,8 @@ CREATE OR REPLACE FUNCTION kob_store.kob_relates_in_frame(shape geometry, other 
   SET search_path FROM CURRENT AS $$
 DECLARE
   framed CONSTANT geometry[] := kob_store.kob_in_frame(
-    CASE WHEN pattern IS NULL THEN ST_Envelope(shape) ELSE shape END, other, turn);
+    CASE WHEN pattern IS NULL THEN ST_Envelope(shape) ELSE kob_store.kob_in_plan(shape) END, other,
+    turn);
 BEGIN
   RETURN kob_store.kob_relates(framed[1], framed[2], pattern);
 END $$;
@@ -376,13 +362,13 @@ static_assert(GX_LINE_TYPE_MASK == 4 &&
               GX_SIMPLE_LINE_TYPE_MASK == 8);  // as the functions have them
 
 std::string shape_data_sql() {
-  return std::string(kPlainFunctions) + kShapeFunctions + kPlaces;
+  return std::string(kPlainFunctions) + kPlaces;
 }
 // A superuser may have made some of them in somebody's store. These he alone can replace, and they
 // stay as they were.
-std::string turn_functions_sql() {
+std::string shape_functions_sql() {
   constexpr std::string_view kFunction = "\nCREATE OR REPLACE FUNCTION ";
-  const std::string functions = kTurnFunctions + surround_functions_sql();
+  const std::string functions = kShapeFunctions + surround_functions_sql();
   std::string sql = R"(
 DO $kob$ DECLARE path CONSTANT text := pg_catalog.current_setting('search_path'); BEGIN
 PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I, pg_temp', nspname::text),
@@ -407,7 +393,7 @@ int32_t need_shape_functions(Session& s) {
   if (are_there()) return GXE_SUCCESS;
   int32_t status = s.alone([&] {
     const int32_t made = make_catalogue(s);
-    return made ? made : s.run((kShapeFunctions + turn_functions_sql()).c_str());
+    return made ? made : s.run(shape_functions_sql().c_str());
   });
   if (!status) status = s.whole([&] { return s.run(in_own_path(given_to_owner_sql()).c_str()); });
   if (!status && are_there()) return GXE_SUCCESS;

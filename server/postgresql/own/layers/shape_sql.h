@@ -32,9 +32,10 @@
 
 namespace kob::store {
 
-// Makes these functions, and lets the entries of layers follow their columns.
+// Makes those that need no PostGIS, and lets the entries of layers follow their columns.
 std::string shape_data_sql();
-std::string turn_functions_sql();
+// Makes the others, or makes them anew, where PostGIS is there.
+std::string shape_functions_sql();
 // Refuses when they are not there: somebody who owns the store has to open it, with PostGIS.
 int32_t need_shape_functions(Session& s);
 

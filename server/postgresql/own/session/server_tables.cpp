@@ -94,8 +94,8 @@ constexpr char kTables[] =
     "last_upgraded timestamp)";
 
 // A dump has the number of a table as its name, which has to be there before the rows when it is
-// restored. Else PostgreSQL leaves out all entries, also those of others. Indexes come behind them, as
-// does what is computed by one: to group by a primary key alone takes its index.
+// restored. Else PostgreSQL leaves out all entries, also those of others. Indexes come behind them,
+// as does what is computed by one: to group by a primary key alone takes its index.
 constexpr char kFindTable[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_comes_last(relation oid) RETURNS boolean LANGUAGE plpgsql STABLE STRICT
 SET search_path = pg_catalog, pg_temp AS $$
@@ -275,7 +275,8 @@ constexpr char kFirstRows[] =
 // needs the tables and the triggers' functions of those before it.
 std::string first_format_sql() {
   std::string sql = std::string(kSchema) + ";" + kTables + ";" + kLocatorTables + kStorageTable +
-                    ";" + log_tables_sql(false) + makers_sql() + kFindTable + kFunctions + ";" + kNoteTable;
+                    ";" + log_tables_sql(false) + makers_sql() + kFindTable + kFunctions + ";" +
+                    kNoteTable;
   for (const char* table : {"kob_layers", "kob_registry", "kob_comments", "kob_columns",
                             "kob_metadata", "kob_cells", "kob_cell_statistics"})
     sql += watch_sql(table);
@@ -312,12 +313,13 @@ std::string second_format_sql() {
 }
 
 // A dump with indexes of documents can be restored (fulltext.cpp). Tables that were made anew by
-// SQL are told from others. Who posts a branch waits for no owner who has changed columns. Functions
-// for shapes that lie at the ends of the earth, or nowhere on it, have changed. Images stay while a
-// column of any domain has their numbers. Nobody enters what keeps a dump from being restored.
+// SQL are told from others. Who posts a branch waits for no owner who has changed columns.
+// Functions for shapes that lie at the ends of the earth, or nowhere on it, have changed. Images
+// stay while a column of any domain has their numbers. Nobody enters what keeps a dump from being
+// restored.
 std::string third_format_sql() {
   return fulltext_functions_sql() + replaced_tables_sql() + concerned_tables_sql() +
-         followed_columns_sql() + turn_functions_sql() + named_images_sql() + kFindTable +
+         followed_columns_sql() + shape_functions_sql() + named_images_sql() + kFindTable +
          kNoteTable + check_given_sql();
 }
 
@@ -463,10 +465,11 @@ int32_t complete_store(Session& s) {
       Database::kBeginAlone);
   const Failure why = {s.error_number, {}};
   if (status && why.is("42501"))
-    return s.error(GXE_NO_PERMISSION, s.error_number,
-                   u"the store gets the format of this release, and a superuser who has made a part "
-                   u"of the former one must connect first: " +
-                       s.error_message);
+    return s.error(
+        GXE_NO_PERMISSION, s.error_number,
+        u"the store gets the format of this release, and a superuser who has made a part "
+        u"of the former one must connect first: " +
+            s.error_message);
   const bool is_in_use = why.is("55P03") || why.is("57014") || why.is("40P01");
   return status && is_in_use
              ? s.error(GXE_DBMS_ERROR, s.error_number,

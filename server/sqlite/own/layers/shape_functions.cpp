@@ -7,6 +7,7 @@
 #include "base/feature/feature.h"
 #include "base/feature/sqlite_blob.h"
 #include "base/geometry/atlas.h"
+#include "base/geometry/earth.h"
 #include "base/geometry/frame.h"
 #include "base/geometry/tq.h"
 #include "client/shape/shape.h"
@@ -319,13 +320,6 @@ int32_t take_beyond(const Way& way, const GX_SHAPE& source, double distance, con
   return GXS_map_shape_error_to_kob(TqShapeToText(result.get(), 0, size + 1, text->data()));
 }
 
-// Metres in a layer of degrees lie nowhere on the earth.
-bool has_place_on_earth(const Layer& layer, const GX_ENVELOPE& extent) {
-  shape::Turn turn;
-  const double pole = layer.find_turn(&turn) ? 0 : turn.pole * (1 + 1e-15);
-  return pole == 0 || (extent.miny >= -pole && extent.maxy <= pole);
-}
-
 void taken(sqlite3_context* context, int, sqlite3_value** arguments) {
   const double distance = sqlite3_value_double(arguments[3]);
   const bool stays = sqlite3_value_int(arguments[1]) == sqlite3_value_int(arguments[2]);
@@ -347,8 +341,8 @@ void taken(sqlite3_context* context, int, sqlite3_value** arguments) {
   GX_SHAPE source = *shape;
   source.coordref = way->system.get();
   if (distance != 0 && !TqShapeIsNil(shape)) {
-    const bool has_unit = unit && *unit;
-    if (!has_unit || has_place_on_earth(*given->layer, given->first.extent()))
+    const bool has_unit = unit && *unit;  // metres in a layer of degrees lie nowhere on the earth
+    if (!has_unit || !shape::check_latitudes(source))
       status = surround(&source, distance, unit, area.get());
     shape = area.get();
   }
