@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "tests/support/raster_table.h"
+#include "tests/support/sleeper.h"
 #include "tests/support/waits.h"
 
 namespace {
@@ -161,6 +162,7 @@ TEST_F(PostgresqlImages, GoWhateverTheirColumnIsCalled) {
         FROM kob_store.kob_raster_columns, generate_series(1, 2) WHERE table_name = 'a.own';
       INSERT INTO a.own SELECT min(raster_id), max(raster_id) FROM kob_store.kob_rasters;
       DO $$ BEGIN
+        UPDATE a.own SET "a.own" = "a.own";
         PERFORM kob_store.kob_end_unused(column_id, raster_id) FROM kob_store.kob_rasters;
       END $$;
       SELECT raster_id < "a.own" FROM kob_store.kob_rasters, a.own;
@@ -185,6 +187,36 @@ TEST_F(PostgresqlImages, GoWithRowsThatAreDeletedThroughAView) {
   }
   EXPECT_EQ(count("kob_rasters"), 1);
   EXPECT_TRUE(is_there(2, second_));
+}
+
+// While a table is restored, or a part of it is detached, images wait for their rows. And to an
+// older transaction a table that was written anew since then looks empty.
+TEST_F(PostgresqlImages, StayUntilTheirLastRowHasGone) {
+  const std::string role = new_user("guest", ""),
+                    as_guest = "SET SESSION AUTHORIZATION " + role + "; ",
+                    end = "SELECT kob_store.kob_end_unused(1, 1)";
+  store_.psql("CREATE VIEW shown AS SELECT id, image FROM photos; GRANT ALL ON shown TO " + role);
+  const std::string quietly = "SET session_replication_role = replica; UPDATE photos SET image = ";
+  store_.psql(quietly + "NULL");
+  store_.psql(as_guest + end);
+  store_.psql(quietly + "1");
+  EXPECT_TRUE(is_there(1, first_));
+
+  for (const std::string& change :
+       {as_guest + "@ INSERT INTO shown (id) VALUES (9); DELETE FROM shown; " + end,
+        std::string("@ INSERT INTO photos (image) VALUES (1); DELETE FROM photos")}) {
+    SCOPED_TRACE(change);
+    std::string sql = change + "; COMMIT";
+    sql.replace(sql.find('@'), 1, "BEGIN ISOLATION LEVEL REPEATABLE READ; SELECT pg_sleep(1);");
+    {
+      const kob::test::Sleeper older(store_, sql);
+      store_.psql(
+          "ALTER TABLE photos ADD u uuid DEFAULT gen_random_uuid(); ALTER TABLE photos "
+          "DROP u");
+    }
+    EXPECT_EQ(count("photos"), 1);
+    EXPECT_TRUE(is_there(1, first_));
+  }
 }
 
 // ... with the rights of who runs the statement.

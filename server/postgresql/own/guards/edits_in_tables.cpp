@@ -36,7 +36,7 @@ BEGIN
     ELSE
       EXECUTE asked INTO answer;
     END IF;
-    answer := coalesce(answer, '{}');
+    answer := CASE WHEN kob_store.kob_sees_rows(relation) THEN coalesce(answer, '{}') END;
   END IF;
   RAISE SQLSTATE 'KB000';
 EXCEPTION

@@ -14,6 +14,16 @@ SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN current_setting('transaction_isolation') LIKE 'read %';
 END $$;
+-- ... and a table that was written anew since then, as by ALTER TABLE, looks empty to it. So whoever goes by rows that
+-- are missing asks this, too, when he has looked: from then on his lock keeps others from writing it anew.
+CREATE OR REPLACE FUNCTION kob_store.kob_sees_rows(relation oid) RETURNS boolean LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN kob_store.kob_sees_present() OR NOT EXISTS (
+    -- The catalogue is read as it was, and the function tells what is so now.
+    SELECT 1 FROM (SELECT relation UNION SELECT relid FROM pg_partition_tree(relation)) parts (id)
+      LEFT JOIN pg_class c ON c.oid = id WHERE relfilenode IS DISTINCT FROM coalesce(pg_relation_filenode(id), 0));
+END $$;
 
 CREATE OR REPLACE FUNCTION kob_store.kob_trusts(role oid) RETURNS boolean LANGUAGE plpgsql STABLE
 SET search_path = pg_catalog, pg_temp AS $$

@@ -126,19 +126,6 @@ BEGIN
     WHERE c.column_id = id;
 END $$;
 
--- Whoever doesn't see all rows can't know, and leaves the image where it is.
-CREATE FUNCTION kob_store.kob_has_rows(users regclass, column_name text, image bigint, wanted bigint)
-RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
-DECLARE found bigint;
-BEGIN
-  IF row_security_active(users) OR NOT has_column_privilege(users, column_name, 'SELECT') THEN
-    RETURN true;
-  END IF;
-  EXECUTE format('SELECT count(*) FROM (SELECT 1 FROM %s WHERE %I = $1 LIMIT $2) known',
-    users, column_name) INTO found USING image, wanted;
-  RETURN found = wanted;
-END $$;
-
 -- What UPDATE puts into a column of rasters. A row keeps the id that it has, and so its raster,
 -- unless other rows have it, too; NULL takes it away. Which it was stands in a setting, for
 -- note_raster_update(): the id that the row had, below 0 when others have it.
@@ -158,15 +145,36 @@ BEGIN
 END $$;
 )";
 
-// Others could give it to their own tables, with the number of a column that is not theirs.
+// Others could give the trigger to their own tables, with the number of a column that is not
+// theirs.
 constexpr char kFollowRow[] = R"(
+-- Whoever doesn't see all rows can't know, and leaves the image where it is.
+CREATE OR REPLACE FUNCTION kob_store.kob_has_rows(users regclass, column_name text, image bigint, wanted bigint)
+RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE found bigint;
+BEGIN
+  IF row_security_active(users) OR NOT has_column_privilege(users, column_name, 'SELECT') THEN
+    RETURN true;
+  END IF;
+  EXECUTE format('SELECT count(*) FROM (SELECT 1 FROM %s WHERE %I = $1 LIMIT $2) known',
+    users, column_name) INTO found USING image, wanted;
+  RETURN found = wanted OR NOT kob_store.kob_sees_rows(users);
+END $$;
+
 -- An image goes with its last row also when that is deleted through a view, by somebody who may not look into
--- the table. Who calls this by himself does no harm: an image with rows stays, and is not locked.
+-- the table. Anybody may call this by himself, and images without rows may wait for these, as while a table is
+-- restored. So it is only for who has just taken rows from there, which PostgreSQL counts, or has made the image.
+-- One with rows stays, and is not locked.
 CREATE OR REPLACE FUNCTION kob_store.kob_end_unused(id bigint, image bigint) RETURNS void
 LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
-DECLARE place CONSTANT record := kob_store.kob_raster_place(id);
+DECLARE
+  place CONSTANT record := kob_store.kob_raster_place(id);
+  has_left_rows CONSTANT boolean := EXISTS (
+    SELECT 1 FROM (SELECT place.users::oid UNION SELECT relid FROM pg_partition_tree(place.users)) parts (part)
+      WHERE pg_stat_get_xact_tuples_deleted(part) + pg_stat_get_xact_tuples_updated(part) > 0);
 BEGIN
-  PERFORM 1 FROM kob_store.kob_rasters WHERE column_id = id AND raster_id = image FOR UPDATE;
+  PERFORM 1 FROM kob_store.kob_rasters WHERE column_id = id AND raster_id = image
+    AND (has_left_rows OR made = pg_current_xact_id_if_assigned() AND begun = now()) FOR UPDATE;
   IF FOUND AND NOT row_security_active(place.users)
     -- Types of the owner could have casts of his.
     AND EXISTS (SELECT 1 FROM pg_attribute
@@ -267,6 +275,10 @@ std::string trigger_sql(const RasterColumn& column, const char* kind, const std:
 }
 
 }  // namespace
+
+std::string followed_rows_sql() {
+  return kFollowRow;
+}
 
 std::string raster_tables_sql() {
   // PostgreSQL tells "Image" from image, and so do the other entries.

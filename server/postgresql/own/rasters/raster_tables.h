@@ -11,6 +11,8 @@
 namespace kob::store {
 
 std::string raster_tables_sql();
+// The functions by which an image goes with its last row.
+std::string followed_rows_sql();
 // What becomes of an id that SQL puts into a row. Behind the tables.
 std::string copied_images_sql();
 // The function by which a copy gets its pixels.
