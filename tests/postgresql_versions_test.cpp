@@ -1034,6 +1034,34 @@ TEST_F(PostgresqlVersions, HaveTheirPastWhoeverMovesDefault) {
   drop(editor);
 }
 
+// To an older transaction a table that was written anew since then looks empty.
+TEST_F(PostgresqlVersions, LoseNothingToWhoSeesNoRows) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  ASSERT_EQ(kob::test::archive_table(handle_, "parcels", "past"), 0);
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {2, 20}), 0);
+  const std::string stranger = new_user("stranger");
+  ASSERT_EQ(run("CREATE TABLE roads (name varchar(20))"), 0);
+  ASSERT_EQ(register_table(handle_, "roads", "id"), 0);
+  store_.psql("GRANT INSERT ON roads TO " + stranger +
+              "; ALTER TABLE parcels ADD code uuid DEFAULT gen_random_uuid()");
+  const std::string write_anew =
+      "ALTER TABLE parcels ADD u uuid DEFAULT gen_random_uuid(); ALTER TABLE parcels DROP u";
+  for (const std::string& work :
+       {"SET SESSION AUTHORIZATION " + stranger + "; @ SELECT kob_store.kob_write_as_store(1)",
+        std::string("@ SELECT kob_store.kob_follow_columns(1)")}) {
+    std::string sql = "\\set ON_ERROR_STOP 0\n" + work + "; COMMIT";
+    sql.replace(sql.find('@'), 1, "BEGIN ISOLATION LEVEL REPEATABLE READ; SELECT pg_sleep(1);");
+    const kob::test::Sleeper older(store_, sql);
+    store_.psql(write_anew);
+  }
+  EXPECT_EQ(store_.psql("SELECT n FROM past WHERE until = '9999-12-31'"), "1");
+  store_.psql("SELECT kob_store.kob_follow_columns(1)");
+  EXPECT_EQ(store_.psql("SELECT e.code = p.code FROM parcels p JOIN kob_v1 e USING (id)"), "t");
+  drop(stranger);
+}
+
 // A login gets another name while its program is connected, and then its private work.
 TEST_F(PostgresqlVersions, FollowALoginThatIsRenamed) {
   const int32_t a = insert(0, {1, 10});

@@ -160,6 +160,11 @@ BEGIN
     END IF;
     PERFORM kob_store.kob_test_put_off(registration);
   END IF;
+  IF EXISTS (SELECT 1 FROM unnest(ARRAY[a.table_id, a.changes_id, a.history_id]::oid[]) id
+    WHERE id <> 0 AND NOT kob_store.kob_sees_rows(id))
+  THEN
+    PERFORM kob_store.kob_hold_present();  -- which fails
+  END IF;
   INSERT INTO kob_store.kob_archived_states
     SELECT registration, state WHERE a.changes_id IS NOT NULL
     ON CONFLICT (reg_id) DO UPDATE SET state_id = excluded.state_id;

@@ -261,6 +261,8 @@ BEGIN
         '%s that don''t fit its columns: %s', base, SQLERRM);
     END;
   END LOOP;
+  -- Edits would have got nothing from there.
+  IF FOUND AND NOT kob_store.kob_sees_rows(base) THEN PERFORM kob_store.kob_hold_present(); END IF;  -- which fails
   IF has_new_ids THEN
     EXECUTE format('ALTER TABLE %s ADD PRIMARY KEY (%I, kob_state)', changes, row_id.name);
   END IF;
