@@ -1034,29 +1034,47 @@ TEST_F(PostgresqlVersions, HaveTheirPastWhoeverMovesDefault) {
   drop(editor);
 }
 
-// To an older transaction a table that was written anew since then looks empty.
-TEST_F(PostgresqlVersions, LoseNothingToWhoSeesNoRows) {
+// To an older transaction a table that was written anew since then looks empty, and it reads rights
+// that were taken back.
+TEST_F(PostgresqlVersions, LoseNothingToWhoSeesThePast) {
   const int32_t a = insert(0, {1, 10});
   give_versions();
   ASSERT_EQ(kob::test::archive_table(handle_, "parcels", "past"), 0);
   const int64_t state = edit(0);
   ASSERT_EQ(update(state, a, {2, 20}), 0);
-  const std::string stranger = new_user("stranger");
   ASSERT_EQ(run("CREATE TABLE roads (name varchar(20))"), 0);
   ASSERT_EQ(register_table(handle_, "roads", "id"), 0);
-  store_.psql("GRANT INSERT ON roads TO " + stranger +
+  ASSERT_EQ(kob::test::archive_table(handle_, "roads", "old_roads"), 0);
+  ASSERT_EQ(run("INSERT INTO roads (name) VALUES ('High Street')"), 0);
+  const std::string stranger = new_user("stranger"),
+                    as_stranger = "SET SESSION AUTHORIZATION " + stranger + "; ";
+  store_.psql("GRANT INSERT ON roads TO " + stranger + "; GRANT SELECT ON parcels TO " + stranger +
               "; ALTER TABLE parcels ADD code uuid DEFAULT gen_random_uuid()");
-  const std::string write_anew =
-      "ALTER TABLE parcels ADD u uuid DEFAULT gen_random_uuid(); ALTER TABLE parcels DROP u";
-  for (const std::string& work :
-       {"SET SESSION AUTHORIZATION " + stranger + "; @ SELECT kob_store.kob_write_as_store(1)",
-        std::string("@ SELECT kob_store.kob_follow_columns(1)")}) {
-    std::string sql = "\\set ON_ERROR_STOP 0\n" + work + "; COMMIT";
-    sql.replace(sql.find('@'), 1, "BEGIN ISOLATION LEVEL REPEATABLE READ; SELECT pg_sleep(1);");
-    const kob::test::Sleeper older(store_, sql);
-    store_.psql(write_anew);
+  const auto written_anew = [](const std::string& table) {
+    return "ALTER TABLE " + table + " ADD u uuid DEFAULT gen_random_uuid(); ALTER TABLE " + table +
+           " DROP u";
+  };
+  const struct {
+    std::string user, work, meanwhile;
+  } cases[] = {
+      {as_stranger, "kob_store.kob_write_as_store(1)", written_anew("parcels")},
+      {"", "kob_store.kob_follow_columns(1)", written_anew("parcels")},
+      {"", "1; UPDATE roads SET name = 'Main Street'", written_anew("old_roads")},
+      {as_stranger, "kob_store.kob_share_as_administrator('parcels')",
+       "REVOKE SELECT ON parcels FROM " + stranger},
+      {as_stranger, "kob_store.kob_follow_names()", written_anew("kob_store.kob_registry")},
+  };
+  for (const auto& [user, work, meanwhile] : cases) {
+    const kob::test::Sleeper older(
+        store_, "\\set ON_ERROR_STOP 0\n" + user +
+                    "BEGIN ISOLATION LEVEL REPEATABLE READ; SELECT pg_sleep(1); SELECT " + work +
+                    "; COMMIT");
+    store_.psql(meanwhile);
   }
   EXPECT_EQ(store_.psql("SELECT n FROM past WHERE until = '9999-12-31'"), "1");
+  EXPECT_EQ(store_.psql("SELECT name FROM old_roads WHERE until = '9999-12-31'"), "High Street");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_store.kob_archives"), "2");
+  EXPECT_EQ(store_.psql("SELECT has_table_privilege('" + stranger + "', 'kob_v1', 'SELECT')"), "f");
   store_.psql("SELECT kob_store.kob_follow_columns(1)");
   EXPECT_EQ(store_.psql("SELECT e.code = p.code FROM parcels p JOIN kob_v1 e USING (id)"), "t");
   drop(stranger);

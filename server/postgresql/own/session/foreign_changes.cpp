@@ -242,6 +242,8 @@ BEGIN
     UPDATE kob_store.kob_known_tables SET unfit = form FROM kob_store.kob_forms_of_names(changed)
       WHERE table_id = id AND unfit IS DISTINCT FROM form;
   END IF;
+  -- A later format may have written the entries anew since an older transaction began: then it sees none.
+  IF NOT kob_store.kob_sees_rows('kob_store.kob_registry'::regclass) THEN RETURN; END IF;
   -- An archive ends with its table, and with its history.
   DELETE FROM kob_store.kob_archives WHERE )" +
          history +

@@ -105,10 +105,17 @@ constexpr char kIsNoted[] =
 //
 // Transactions that don't see a trigger of others are told by their right that there may be one
 // (beside_tables.cpp). So it stays for as long as the trigger does.
+//
+// An older transaction reads rights that were taken back since, and the functions tell the present
+// ones.
 constexpr char kKeep[] = R"(
     CONTINUE WHEN change.verb = 'REVOKE' AND change.may IN ('TRIGGER', 'REFERENCES')
       AND (NOT kob_store.kob_sees_present() OR kob_store.kob_strange_trigger(change.oid) IS NOT NULL);
-    PERFORM kob_store.kob_keep_name(change.oid);)";
+    PERFORM kob_store.kob_keep_name(change.oid);
+    CONTINUE WHEN change.verb = 'GRANT' AND change.how = '' AND NOT CASE change.kind
+      WHEN 'S' THEN has_any_column_privilege(change.grantee, shared, 'INSERT')
+      ELSE has_table_privilege(change.grantee, shared, 'SELECT') AND (change.may = 'SELECT'
+        OR has_table_privilege(change.grantee, shared, 'INSERT, UPDATE, DELETE')) END;)";
 constexpr char kNote[] = R"(
     IF change.kind <> 'S' OR change.how <> '' THEN
       CONTINUE;

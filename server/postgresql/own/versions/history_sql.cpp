@@ -561,7 +561,7 @@ END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_form_of_archive(registration bigint) RETURNS text
 LANGUAGE plpgsql AS $$
 BEGIN
-  RETURN (SELECT md5(ROW(7, table_id, rowid_place, history_id, notes_id, copied_from, copies,
+  RETURN (SELECT md5(ROW(8, table_id, rowid_place, history_id, notes_id, copied_from, copies,
       from_column, to_column, a.rowid_column, ARRAY(SELECT
         ROW(attrelid, attnum, attname, atttypid, atttypmod) FROM pg_attribute
         WHERE attrelid IN (table_id, history_id) AND attnum > 0 AND NOT attisdropped
@@ -640,6 +640,7 @@ BEGIN
       INSERT INTO %2$s (%6$s, %3$I, %5$I%11$s) SELECT r.%7$s, kob_now, ''9999-12-31''%12$s FROM %8$s r
         WHERE r.%9$I = ANY (kob_ids) AND NOT EXISTS (SELECT 1 FROM %2$s h
           WHERE h.%9$I = r.%9$I AND h.%5$I = ''9999-12-31'' OFFSET 0);
+      IF NOT kob_store.kob_sees_rows(%2$L::regclass) THEN PERFORM kob_store.kob_hold_present(); END IF;  -- which fails
     END', a.notes_id, a.history_id, a.from_column, differs, a.to_column,
     array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id,
     kob_store.kob_keeping_sql(registration, 'kob_archive', a.history_id::text, a.notes_id::text),
