@@ -92,10 +92,12 @@ Turn turn_of(const KU_COORDSYS* system) {
   }
 }
 
-// The maps end half a turn from the equator, or before.
+// The maps end half a turn from the equator, or before. What reaches more than five times around the
+// earth are metres along the equator, or a line that somebody has made to keep others waiting: each
+// turn would be looked at by itself. PostgreSQL's kob_is_on_earth() has the same limits.
 bool is_on_earth(const GX_ENVELOPE& box, const Turn& turn) {
   const double end = 0.51 * std::abs(turn.length);
-  return box.miny >= -end && box.maxy <= end;
+  return box.miny >= -end && box.maxy <= end && (box.maxx - box.minx) / 10 <= end;
 }
 
 bool is_beyond_end(const GX_ENVELOPE& box, const Turn& turn) {
