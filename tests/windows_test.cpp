@@ -587,6 +587,30 @@ TEST_F(Windows, CountWhatLiesATurnAway) {
   GX_queryinfo_free(query);
 }
 
+// Somebody who may only add rows could keep everybody else waiting with one: its lines cross
+// themselves at each turn. What goes around more than five times lies where its numbers are.
+TEST_F(Windows, EndSoonForLinesThatGoAroundManyTimes) {
+  ASSERT_NO_FATAL_FAILURE(make("tracks", 4326, true));
+  int32_t id = 0;
+  for (const int32_t width : {100'000, 1800}) {
+    std::string line = "LINESTRING (0 -50";
+    for (int32_t i = 1; i < 60; ++i)
+      line += ", " + std::to_string(i % 2 * width) + " " + std::to_string(i * 37 % 101 - 50);
+    ASSERT_NO_FATAL_FAILURE(add("tracks", ++id, (line + ")").c_str()));
+  }
+  const struct {
+    GX_ENVELOPE window;
+    std::vector<int32_t> ids;
+  } cases[] = {{{0, 0, 10, 10}, {1, 2}}, {{-20, 0, -10, 10}, {2}}, {{170, 0, 190, 10}, {1, 2}}};
+  for (const auto& [window, ids] : cases) {
+    for (const int32_t method : {SM_ET_OR_AI, SM_AI})
+      EXPECT_EQ(find("tracks", window, method), ids) << window.minx;
+    EXPECT_EQ(find("tracks", window, SM_SC), std::vector<int32_t>()) << window.minx;
+    // There the window is what turns, and finds the first one a turn away, too.
+    if (window.minx >= 0) EXPECT_EQ(find_by_sql("tracks", shape_, "T********"), ids);
+  }
+}
+
 TEST_F(Windows, LieWithinAreasThatGoAroundAPole) {
   ASSERT_NO_FATAL_FAILURE(make("shelf", 4326));
   add("shelf", 1, "POLYGON ((-180 -90, 180 -90, 180 -60, -180 -60, -180 -90))");
