@@ -609,6 +609,13 @@ TEST_F(Windows, EndSoonForLinesThatGoAroundManyTimes) {
     // There the window is what turns, and finds the first one a turn away, too.
     if (window.minx >= 0) EXPECT_EQ(find_by_sql("tracks", shape_, "T********"), ids);
   }
+  if (kob::test::TestStore::is_sqlite()) return;  // other programs write no shapes there
+  ASSERT_EQ(run("INSERT INTO tracks (id, shape) SELECT 3, ST_MakePolygon(ST_AddPoint(line, "
+                "ST_StartPoint(line))) FROM (SELECT ST_SetSRID(ST_MakeLine(ST_Point(i % 2 * 1800, "
+                "i * 37 % 1009 / 10.0 - 50) ORDER BY i), 4326) AS line FROM generate_series(0, "
+                "1000) i) given"),
+            GXE_SUCCESS);
+  EXPECT_EQ(find("tracks", {0, 0, 10, 10}, SM_AI), (std::vector{1, 2, 3}));
 }
 
 TEST_F(Windows, LieWithinAreasThatGoAroundAPole) {

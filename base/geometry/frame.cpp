@@ -86,10 +86,15 @@ int32_t join(const GX_SHAPE& next, MadeShape* joined) {
     if (int32_t code = join_lines(first, next, &both)) return code;
   } else if (type == GX_AREA) {
     const int64_t seam = next.envelope.minx;
-    if (first.envelope.maxx > seam || join_at(seam, &both)) {
+    const bool lies_beside = first.envelope.maxx <= seam;
+    bool ignored = false;
+    // An area of other programs that breaks a rule is compared in its parts. Its turns may cross
+    // each other anywhere, so that a union could take minutes.
+    const int32_t fault = lies_beside ? 0 : check_geometry(next, &ignored);
+    if (fault == TQ_OUT_OF_MEMORY) return fault;
+    if (!fault && (!lies_beside || join_at(seam, &both))) {
       const int32_t code = TqShapeUnion(joined->get(), &next, joined->get());
       if (!code || code == TQ_OUT_OF_MEMORY) return code;
-      // An area of other programs that breaks a rule is compared in its parts.
     }
   }
   return make(next, type, both, joined);
