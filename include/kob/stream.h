@@ -52,7 +52,8 @@ enum {
  * finds what is at -175. Shapes that lie from 170 to 190 themselves are found at -175, too. The
  * earth has no border at the 180th meridian, nor at a pole: what lies there lies in the window of
  * the whole earth, and in one from 170 to 190. A shape that is kept in two parts, one that ends at
- * 180 and one that begins at -180, is found as the one shape that it is.
+ * 180 and one that begins at -180, is found as the one shape that it is. What reaches more than
+ * five times around the earth is only found where its own numbers are.
  */
 typedef struct GX_FILTER {
   WChar table[420];
@@ -609,8 +610,8 @@ GX_API int32_t GX_stream_flush_buffered_writes(GX_STREAM* stream);
  * has can't be read, nor can such a mean in PostgreSQL: `CAST(sum(n) AS bigint)` and
  * `CAST(avg(n) AS double precision)` can.
  *
- * How many rows an UPDATE or a DELETE has changed tells `RETURNING id`: each of them is a row of the
- * result, and GXE_STREAM_FINISHED at once means none.
+ * How many rows an UPDATE or a DELETE has changed tells `RETURNING id`: each of them is a row of
+ * the result, and GXE_STREAM_FINISHED at once means none.
  */
 GX_API int32_t GX_stream_fetch(GX_STREAM* stream);
 GX_API int32_t GX_stream_fetch_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,
