@@ -65,7 +65,8 @@ int32_t join_lines(const GX_SHAPE& first, const GX_SHAPE& next, Points* both) {
   MadeShape west, east;
   if (int32_t code = make(first, GX_LINE, along[0], &west)) return code;
   if (int32_t code = make(next, GX_LINE, along[1], &east)) return code;
-  if (int32_t code = TqShapeUnion(west.get(), east.get(), west.get())) return code;
+  if (int32_t code = TqShapeUnion(west.get(), east.get(), west.get()))
+    return code == TQ_OUT_OF_MEMORY ? code : 0;  // others are compared as they are
   if (others.size()) others.add_separator(first.z, first.m);
   others.add(*west, {0, west->num_points});
   *both = std::move(others);

@@ -610,8 +610,8 @@ GX_API int32_t GX_stream_flush_buffered_writes(GX_STREAM* stream);
  * has can't be read, nor can such a mean in PostgreSQL: `CAST(sum(n) AS bigint)` and
  * `CAST(avg(n) AS double precision)` can.
  *
- * How many rows an UPDATE or a DELETE has changed tells `RETURNING id`: each of them is a row of
- * the result, and GXE_STREAM_FINISHED at once means none.
+ * How many rows an UPDATE or a DELETE has changed tells `RETURNING id`: each of them is a row of the
+ * result, and GXE_STREAM_FINISHED at once means none.
  */
 GX_API int32_t GX_stream_fetch(GX_STREAM* stream);
 GX_API int32_t GX_stream_fetch_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,
