@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "kob/analysis_info.h"
+#include "kob/shape_constructors.h"
 #include "tests/support/places.h"
 
 namespace {
@@ -200,6 +201,25 @@ TEST_F(Analysis, KnowsThatEdgesAreCurvesInOtherSystems) {
     for (GX_SHAPE* shape : {there, here}) GX_shape_free(shape);
     for (GX_COORDREF* coordref : {metres, degrees}) GX_coordref_free(coordref);
   }
+}
+
+// A circle is kept without its points, and may stand on either side of a question.
+TEST_F(Analysis, KnowsCirclesAsAreas) {
+  GX_SHAPE* circle = nullptr;
+  const GX_POINT town{556597, 557305};
+  const char* columns[] = {"name", "shape"};
+  ASSERT_EQ(GX_shape_create(coordref_, &circle), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_circle(&town, 5000, 40, circle), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "zones", 2, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_string(stream_, 1, "round"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 2, circle), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  GX_shape_free(circle);
+  EXPECT_EQ(ids(towns(u"name = 'round'", kWithin, true)), "2");
+  EXPECT_EQ(ids(towns(u"name = 'round'", kWithin, true, 12, u"places", u"zones", u"kilometer")),
+            "2, 3");
+  EXPECT_EQ(ids(towns(u"id = 2", kIntersects, true, 0, u"zones", u"places")), "2, 4");
 }
 
 // Zones lie across the 180th meridian and around a pole, and so may what they are compared with.

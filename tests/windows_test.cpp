@@ -13,6 +13,7 @@
 #include "kob/shape_forms.h"
 #include "kob/sql_fragments.h"
 #include "tests/support/places.h"
+#include "tests/support/test_shape.h"
 #include "tests/support/waits.h"
 
 namespace {
@@ -359,6 +360,69 @@ TEST_F(Windows, HaveNoBorderWhereTheirPlaneEnds) {
   }
 }
 
+// A curve is kept without its points, and each has a twin with these. So what finds one finds both,
+// and a curve finds what its twin does.
+TEST_F(Windows, FindCurvesAsTheAreasThatTheyDraw) {
+  ASSERT_NO_FATAL_FAILURE(make("rounds", 4326, true));
+  using Draw = int32_t (*)(GX_SHAPE*);
+  constexpr Draw kCurves[] = {[](GX_SHAPE* shape) {
+                                const GX_POINT amid{5, 5};
+                                return GX_shape_generate_circle(&amid, 2, 20, shape);
+                              },
+                              [](GX_SHAPE* shape) {
+                                const GX_POINT amid{5, 5};
+                                return GX_shape_generate_ellipse(&amid, 2, 1, 30, 20, shape);
+                              },
+                              [](GX_SHAPE* shape) {
+                                const GX_POINT amid{5, 5};
+                                return GX_shape_generate_wedge(&amid, 0, 90, 2, 1, 20, shape);
+                              },
+                              [](GX_SHAPE* shape) {
+                                const GX_POINT at_end{179, 5};
+                                return GX_shape_generate_circle(&at_end, 2, 20, shape);
+                              },
+                              [](GX_SHAPE* shape) {
+                                const GX_POINT beyond_end{-181, 5};
+                                return GX_shape_generate_wedge(&beyond_end, 90, 270, 2, 0, 20,
+                                                               shape);
+                              }};
+  const GX_ENVELOPE windows[] = {{0, 0, 10, 10},      {5.5, 5.5, 10, 10},   {4.9, 4.9, 5.1, 5.1},
+                                 {170, 0, 180, 10},   {-180, 0, -170, 10},  {170, 0, 190, 10},
+                                 {-190, 4, -180, 10}, {-180, -90, 180, 90}, {50, 50, 60, 60}};
+  constexpr int32_t kMethods[] = {SM_ENVP, SM_ET_OR_AI, SM_AI,  SM_SC,       SM_SC_NO_ET,
+                                  SM_PC,   SM_PC_NO_ET, SM_PIP, SM_IDENTICAL};
+  std::vector<kob::testing::Shape> shapes;
+  for (const Draw draw : kCurves) {
+    const auto& curve = shapes.emplace_back(kob::testing::shape(nullptr, metres_));
+    ASSERT_EQ(draw(curve.get()), GXE_SUCCESS);
+    const std::string text = kob::testing::text_of(curve);
+    shapes.push_back(kob::testing::shape(text.c_str(), metres_));
+  }
+  for (size_t i = 0; i < shapes.size(); ++i)
+    ASSERT_NO_FATAL_FAILURE(add("rounds", static_cast<int32_t>(i) + 2, shapes[i].get()));
+  const auto expect_pairs = [](const std::vector<int32_t>& ids, const std::string& place) {
+    ASSERT_EQ(ids.size() % 2, 0U) << place;
+    for (size_t i = 0; i < ids.size(); i += 2)
+      EXPECT_TRUE(ids[i] % 2 == 0 && ids[i + 1] == ids[i] + 1) << place << ": " << ids[i];
+  };
+  for (const GX_ENVELOPE& window : windows)
+    for (const int32_t method : kMethods) {
+      const std::string place = std::to_string(window.minx) + " by " + std::to_string(method);
+      std::vector<int32_t> masks;
+      expect_pairs(find("rounds", window, method, 1, &masks), place);
+      for (size_t i = 1; i < masks.size(); i += 2) EXPECT_EQ(masks[i], masks[i - 1]) << place;
+      expect_pairs(find("rounds", window, method, 0), place);
+      if (method == SM_AI) expect_pairs(find_by_sql("rounds", shape_, "T********"), place);
+    }
+  EXPECT_EQ(find("rounds", windows[0], SM_SC), (std::vector{2, 3, 4, 5, 6, 7}));
+  EXPECT_EQ(find("rounds", windows[5], SM_SC), (std::vector{8, 9, 10, 11}));
+  for (size_t i = 0; i < shapes.size(); i += 2)
+    for (const int32_t method : kMethods)
+      EXPECT_EQ(find("rounds", shapes[i].get(), method),
+                find("rounds", shapes[i + 1].get(), method))
+          << i << " by " << method;
+}
+
 // As GeoJSON wants it, a shape that lies there is kept in two parts. Others go on beyond the end.
 // What touches exactly does so at each turn.
 TEST_F(Windows, FindWhatIsCutWhereTheirPlaneEndsAsOneShape) {
@@ -521,6 +585,37 @@ TEST_F(Windows, CountWhatLiesATurnAway) {
     GX_extent_stats_free64(found);
   }
   GX_queryinfo_free(query);
+}
+
+// Somebody who may only add rows could keep everybody else waiting with one: its lines cross
+// themselves at each turn. What goes around more than five times lies where its numbers are.
+TEST_F(Windows, EndSoonForLinesThatGoAroundManyTimes) {
+  ASSERT_NO_FATAL_FAILURE(make("tracks", 4326, true));
+  int32_t id = 0;
+  for (const int32_t width : {100'000, 1800}) {
+    std::string line = "LINESTRING (0 -50";
+    for (int32_t i = 1; i < 60; ++i)
+      line += ", " + std::to_string(i % 2 * width) + " " + std::to_string(i * 37 % 101 - 50);
+    ASSERT_NO_FATAL_FAILURE(add("tracks", ++id, (line + ")").c_str()));
+  }
+  const struct {
+    GX_ENVELOPE window;
+    std::vector<int32_t> ids;
+  } cases[] = {{{0, 0, 10, 10}, {1, 2}}, {{-20, 0, -10, 10}, {2}}, {{170, 0, 190, 10}, {1, 2}}};
+  for (const auto& [window, ids] : cases) {
+    for (const int32_t method : {SM_ET_OR_AI, SM_AI})
+      EXPECT_EQ(find("tracks", window, method), ids) << window.minx;
+    EXPECT_EQ(find("tracks", window, SM_SC), std::vector<int32_t>()) << window.minx;
+    // There the window is what turns, and finds the first one a turn away, too.
+    if (window.minx >= 0) EXPECT_EQ(find_by_sql("tracks", shape_, "T********"), ids);
+  }
+  if (kob::test::TestStore::is_sqlite()) return;  // other programs write no shapes there
+  ASSERT_EQ(run("INSERT INTO tracks (id, shape) SELECT 3, ST_MakePolygon(ST_AddPoint(line, "
+                "ST_StartPoint(line))) FROM (SELECT ST_SetSRID(ST_MakeLine(ST_Point(i % 2 * 1800, "
+                "i * 37 % 1009 / 10.0 - 50) ORDER BY i), 4326) AS line FROM generate_series(0, "
+                "1000) i) given"),
+            GXE_SUCCESS);
+  EXPECT_EQ(find("tracks", {0, 0, 10, 10}, SM_AI), (std::vector{1, 2, 3}));
 }
 
 TEST_F(Windows, LieWithinAreasThatGoAroundAPole) {

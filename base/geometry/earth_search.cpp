@@ -254,6 +254,7 @@ void EarthSearch::find_windows() {
 
 EarthSearch::Turns EarthSearch::turns_to(const GX_ENVELOPE& extent) const {
   if (extent.maxy < extent_.miny || extent.miny > extent_.maxy) return {0, -1};
+  if (!is_on_earth(extent, {turn_})) return {0, boxes_meet(extent, extent_) ? 0 : -1};
   if (is_around_) {  // the same at each turn, but for its ends, which are none on the earth
     const double way = (extent_.minx + extent_.maxx - extent.minx - extent.maxx) / 2;
     const auto turns = static_cast<int32_t>(std::lround(way / turn_));

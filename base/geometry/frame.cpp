@@ -18,8 +18,6 @@ struct Turns {
 // After how many turns does something from `minx` to `maxx` meet what lies from `left` to `right`?
 // When it never does, it comes as near as it can.
 Turns turns_to(int64_t left, int64_t right, int64_t minx, int64_t maxx, int64_t length) {
-  // Somebody's shape may go around the earth millions of times, which would take hours.
-  constexpr int64_t kMostAround = 100;
   const auto turns = [&](int64_t way) {
     return static_cast<double>(way) / static_cast<double>(length);
   };
@@ -27,7 +25,7 @@ Turns turns_to(int64_t left, int64_t right, int64_t minx, int64_t maxx, int64_t 
              last = static_cast<int64_t>(std::floor(turns(right - minx))),
              nearest = static_cast<int64_t>(std::round(turns(left + right - minx - maxx) / 2));
   if (first > last) return {nearest, nearest};
-  return {std::max(first, nearest - kMostAround), std::min(last, nearest + kMostAround)};
+  return {first, last};
 }
 
 void move(int64_t way, GX_SHAPE* shape) {
@@ -37,34 +35,70 @@ void move(int64_t way, GX_SHAPE* shape) {
   TqsNvelop(shape);
 }
 
-// Does a line go along this meridian somewhere?
-bool runs_along(int64_t x, const GX_SHAPE& line) {
-  const std::span points(line.points, static_cast<size_t>(line.num_points));
-  return std::ranges::adjacent_find(points, [x](const auto& a, const auto& b) {
-           return a.x == x && b.x == x && a.y != b.y;
-         }) != points.end();
+// Parts a shape's lines into what runs along a meridian and all else.
+void split_along(int64_t x, const GX_SHAPE& lines, Points* along, Points* others) {
+  const auto runs_along = [&](int32_t edge) {
+    const GX_SYSTEM_POINT &a = lines.points[edge], &b = lines.points[edge + 1];
+    return a.x == x && b.x == x && a.y != b.y;
+  };
+  for_each_part(lines, [&](Range part) {
+    int32_t first = part.first;
+    for (int32_t i = first; i + 1 < part.end(); ++i) {
+      if (i + 2 < part.end() && runs_along(i) == runs_along(i + 1)) continue;
+      Points* const taken = runs_along(i) ? along : others;
+      if (taken->size()) taken->add_separator(lines.z, lines.m);
+      taken->add(lines, {first, i + 2 - first});
+      first = i + 1;
+    }
+  });
+}
+
+// Lines that run along the seam on both sides are one there, with its own ends. All others need
+// nothing but to stand side by side: a union would split them wherever they cross, and one of 60
+// points that goes around the earth may cross its own turns a hundred thousand times.
+int32_t join_lines(const GX_SHAPE& first, const GX_SHAPE& next, Points* both) {
+  const int64_t seam = next.envelope.minx;
+  Points along[2], others;
+  split_along(seam, first, &along[0], &others);
+  split_along(seam, next, &along[1], &others);
+  if (!along[0].size() || !along[1].size()) return 0;
+  MadeShape west, east;
+  if (int32_t code = make(first, GX_LINE, along[0], &west)) return code;
+  if (int32_t code = make(next, GX_LINE, along[1], &east)) return code;
+  if (int32_t code = TqShapeUnion(west.get(), east.get(), west.get()))
+    return code == TQ_OUT_OF_MEMORY ? code : 0;  // others are compared as they are
+  if (others.size()) others.add_separator(first.z, first.m);
+  others.add(*west, {0, west->num_points});
+  *both = std::move(others);
+  return 0;
 }
 
 // Makes one shape of two. Nearly always the second one begins where the first one ends, or further
-// east. Then lines and points need nothing but to stand side by side.
+// east.
 int32_t join(const GX_SHAPE& next, MadeShape* joined) {
   const GX_SHAPE& first = **joined;
-  const int64_t seam = next.envelope.minx;
+  const int32_t type = base_type(next);
   Points both;
   both.xy.reserve(static_cast<size_t>(first.num_points) + next.num_points + 1);
   both.add(first, {0, first.num_points});
   both.add_separator(first.z, first.m);
   both.add(next, {0, next.num_points});
-  const bool is_joined =
-      first.envelope.maxx <= seam &&
-      (base_type(next) == GX_AREA ? join_at(seam, &both) == 0
-                                  : !runs_along(seam, first) || !runs_along(seam, next));
-  if (!is_joined) {
-    const int32_t code = TqShapeUnion(joined->get(), &next, joined->get());
-    if (!code || code == TQ_OUT_OF_MEMORY) return code;
-    // An area of other programs that breaks a rule is compared in its parts.
+  if (type == GX_LINE || type == GX_SIMPLE_LINE) {
+    if (int32_t code = join_lines(first, next, &both)) return code;
+  } else if (type == GX_AREA) {
+    const int64_t seam = next.envelope.minx;
+    const bool lies_beside = first.envelope.maxx <= seam;
+    bool ignored = false;
+    // An area of other programs that breaks a rule is compared in its parts. Its turns may cross
+    // each other anywhere, so that a union could take minutes.
+    const int32_t fault = lies_beside ? 0 : check_geometry(next, &ignored);
+    if (fault == TQ_OUT_OF_MEMORY) return fault;
+    if (!fault && (!lies_beside || join_at(seam, &both))) {
+      const int32_t code = TqShapeUnion(joined->get(), &next, joined->get());
+      if (!code || code == TQ_OUT_OF_MEMORY) return code;
+    }
   }
-  return make(next, base_type(next), both, joined);
+  return make(next, type, both, joined);
 }
 
 bool is_between(const GX_SYSTEM_ENVELOPE& a, const GX_SYSTEM_ENVELOPE& b) {
@@ -116,12 +150,20 @@ int32_t Frame::set(const GX_SHAPE& shape, const GX_COORDREF& roomy, const Turn& 
   north_ = std::llrint(y.scaled(turn.pole));
   if (!has_turns(*shape_)) length_ = 0;
   is_around_ = false;
-  return length_ != 0 && is_around(*shape_) ? go_around() : 0;
+  return length_ != 0 && is_around(*shape_) ? go_around(shape) : 0;
+}
+
+// Takes a line as it was given once more. Led by two ways to the same place it would lie there
+// twice, and have no ends.
+int32_t Frame::begin_anew(const GX_SHAPE& given, GX_SHAPE* line) const {
+  if (base_type(given) == GX_AREA) return 0;
+  if (int32_t code = TqShapeChangeCoordRef(&given, shape_->coordref, nullptr, line)) return code;
+  return TqsNvelop(line);
 }
 
 // Joins what comes in parts at both ends of the plane. What still has all longitudes then is left
 // without sides, as far as others come.
-int32_t Frame::go_around() {
+int32_t Frame::go_around(const GX_SHAPE& given) {
   constexpr int64_t kFar = 2;
   if (is_rectangle(*shape_)) {
     is_around_ = true;
@@ -132,7 +174,9 @@ int32_t Frame::go_around() {
   }
   if (int32_t code = lead(end_, end_, shape_.get())) return code;
   is_around_ = is_around(*shape_);
-  return is_around_ ? lead(end_ - kFar * length_, end_ + kFar * length_, shape_.get()) : 0;
+  if (!is_around_) return 0;
+  if (int32_t code = begin_anew(given, shape_.get())) return code;
+  return lead(end_ - kFar * length_, end_ + kFar * length_, shape_.get());
 }
 
 // Moves each part by the turns at which it meets what lies from `left` to `right`.
@@ -180,20 +224,21 @@ int32_t Frame::take(const GX_SHAPE& other, bool has_open_poles) {
   TqsNvelop(other_.get());
   if (!has_turns(*other_)) return 0;
   const GX_SYSTEM_ENVELOPE& frame = shape_->envelope;
-  const int32_t code = is_around_ ? take_around() : lead(frame.minx, frame.maxx, other_.get());
+  const int32_t code = is_around_ ? take_around(other) : lead(frame.minx, frame.maxx, other_.get());
   if (!code && has_open_poles) take_from_poles();
   return code;
 }
 
 // Where neither has sides, one of more latitudes reaches farther to both sides, too. Others end
 // together.
-int32_t Frame::take_around() {
+int32_t Frame::take_around(const GX_SHAPE& given) {
   const GX_SYSTEM_ENVELOPE& frame = shape_->envelope;
   if (int32_t code = lead(end_, end_, other_.get())) return code;
   if (!is_around(*other_)) return 0;
   const bool is_within = is_between(other_->envelope, frame),
              holds = is_between(frame, other_->envelope);
   if (is_within && !holds) return 0;
+  if (int32_t code = begin_anew(given, other_.get())) return code;
   if (int32_t code = lead(frame.minx, frame.maxx, other_.get())) return code;
   if (!is_within) return 0;
   GX_ENVELOPE window{}, all{};

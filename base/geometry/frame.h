@@ -31,8 +31,9 @@ class GX_CLASS Frame {
   bool has_turns(const GX_SHAPE& shape) const;
   bool is_around(const GX_SHAPE& shape) const;
   int32_t lead(int64_t left, int64_t right, GX_SHAPE* shape) const;
-  int32_t go_around();
-  int32_t take_around();
+  int32_t begin_anew(const GX_SHAPE& given, GX_SHAPE* line) const;
+  int32_t go_around(const GX_SHAPE& given);
+  int32_t take_around(const GX_SHAPE& given);
   void take_from_poles();
 
   Reached shape_, other_;

@@ -92,16 +92,27 @@ Turn turn_of(const KU_COORDSYS* system) {
   }
 }
 
+namespace {
+
 // The maps end half a turn from the equator, or before.
-bool is_on_earth(const GX_ENVELOPE& box, const Turn& turn) {
+bool has_latitudes(const GX_ENVELOPE& box, const Turn& turn) {
   const double end = 0.51 * std::abs(turn.length);
   return box.miny >= -end && box.maxy <= end;
+}
+
+}  // namespace
+
+// What reaches more than five times around the earth are metres along the equator, or a line that
+// somebody has made to keep others waiting: each turn would be looked at by itself. PostgreSQL's
+// kob_is_on_earth() has the same limits.
+bool is_on_earth(const GX_ENVELOPE& box, const Turn& turn) {
+  return has_latitudes(box, turn) && box.maxx - box.minx <= 5.1 * std::abs(turn.length);
 }
 
 bool is_beyond_end(const GX_ENVELOPE& box, const Turn& turn) {
   constexpr double kHalf = 0.5 + 1e-11;  // an end that was rounded is one
   const double reach = kHalf * std::abs(turn.length);
-  return reach > 0 && is_on_earth(box, turn) &&
+  return reach > 0 && has_latitudes(box, turn) &&
          (box.minx < turn.middle - reach || box.maxx > turn.middle + reach);
 }
 

@@ -52,7 +52,8 @@ enum {
  * finds what is at -175. Shapes that lie from 170 to 190 themselves are found at -175, too. The
  * earth has no border at the 180th meridian, nor at a pole: what lies there lies in the window of
  * the whole earth, and in one from 170 to 190. A shape that is kept in two parts, one that ends at
- * 180 and one that begins at -180, is found as the one shape that it is.
+ * 180 and one that begins at -180, is found as the one shape that it is. What reaches more than
+ * five times around the earth is only found where its own numbers are.
  */
 typedef struct GX_FILTER {
   WChar table[420];

@@ -128,9 +128,11 @@ int32_t StoredShape::take(const StoredFeature& feature) {
   const uint32_t contents = GXS_comp_feature_get_eflags(shape_);
   if (!(contents & GX_3D_MASK)) drop(shape_->z);
   if (!(contents & GX_MEASURE_MASK)) drop(shape_->m);
-  const int32_t status = GXS_feature_uncompress(1, shape_, &layer_->info);
-  if (!status) TqsShapeSetCalcFlags(shape_, 0);  // what was computed is of the last shape
-  return status;
+  if (int32_t status = GXS_feature_uncompress(1, shape_, &layer_->info)) return status;
+  TqsShapeSetCalcFlags(shape_, 0);  // what was computed is of the last shape
+  // A circle is kept without its points. Who reads rows takes them as they are, and may copy the
+  // record, so they are there from the start.
+  return GXS_map_shape_error_to_kob(TqsShapeGenerateParametricPts(shape_));
 }
 
 }  // namespace kob::store
