@@ -409,4 +409,13 @@ TEST_F(PostgresqlNames, MeanWhatTheSearchPathSays) {
   }
 }
 
+// By this name clients know the ids of rows, while no column has it.
+TEST_F(PostgresqlNames, MeanAColumnBeforeTheIdsOfRows) {
+  store_.psql("CREATE TABLE towns (id int NOT NULL, rowid int)");
+  ASSERT_EQ(register_table(handle_, "towns", "id"), GXE_SUCCESS) << why_failed();
+  ASSERT_EQ(write("towns", {"rowid"}, {900}), GXE_SUCCESS) << why_failed();
+  ASSERT_EQ(write("towns", {"id", "RowId"}, {70, 901}), GXE_SUCCESS) << why_failed();
+  EXPECT_EQ(store_.psql("SELECT * FROM towns ORDER BY rowid"), "1|900\n70|901");
+}
+
 }  // namespace
