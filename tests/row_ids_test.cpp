@@ -440,4 +440,44 @@ TEST_F(RowIds, HaveTheRoomThatIsRegistered) {
   }
 }
 
+// SQLite has ids of its own beside a key that is no INTEGER PRIMARY KEY.
+TEST_F(RowIds, AreThoseOfTheKeyOrOfNoRow) {
+  const char* columns[] = {"n"};
+  const auto change = [&] {
+    const int32_t n = 20;
+    int32_t status = GX_stream_set_row64(stream_, "t", 2, 1, columns);
+    if (!status) status = GX_stream_set_integer(stream_, 1, &n);
+    if (!status) status = GX_stream_execute(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  };
+  const auto fetch = [&] {
+    int32_t n = 0, status = GX_stream_fetch_row64(stream_, "t", 2, 1, columns);
+    if (!status) status = GX_stream_get_integer(stream_, 1, &n);
+    GX_stream_close(stream_, 1);
+    return status ? status : n;
+  };
+  const int32_t refused =
+      kob::test::TestStore::is_sqlite() ? GXE_INVALID_ROW_ID_COLUMN : GXE_SUCCESS;
+  for (const char* key :
+       {"id bigint PRIMARY KEY, n int32", "id int32, n int32, PRIMARY KEY (id)"}) {
+    ASSERT_EQ(run((std::string("CREATE TABLE t (") + key + ")").c_str()), GXE_SUCCESS);
+    ASSERT_EQ(run("INSERT INTO t VALUES (9, 9), (5, 5), (2, 2), (1, 1)"), GXE_SUCCESS);
+    EXPECT_EQ(change(), refused) << key;
+    EXPECT_EQ(fetch(), refused ? refused : 20) << key;
+    EXPECT_EQ(GX_stream_delete_row64(stream_, "t", 1), refused) << key;
+    EXPECT_EQ(number("SELECT count(*) FROM t WHERE id = n"), refused ? 4 : 2) << key;
+    ASSERT_EQ(register_table(handle_, "t", "id", GX_ROWID_USER_64), GXE_SUCCESS) << key;
+    EXPECT_EQ(change(), GXE_SUCCESS) << key;
+    EXPECT_EQ(fetch(), 20) << key;
+    EXPECT_EQ(number("SELECT id FROM t WHERE n = 20"), 2) << key;
+    ASSERT_EQ(run("DROP TABLE t"), GXE_SUCCESS);
+  }
+  // A key of texts is for nobody's ids.
+  KOB_ONLY_SQLITE("which alone has ids for a table without a key of numbers");
+  ASSERT_EQ(run("CREATE TABLE t (id varchar(9) PRIMARY KEY, n int32)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t VALUES ('a', 1), ('b', 2)"), GXE_SUCCESS);
+  EXPECT_EQ(fetch(), 2);
+}
+
 }  // namespace
