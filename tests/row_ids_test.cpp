@@ -1,5 +1,7 @@
 // Ids that are reserved, columns that count and columns of UUIDs.
 
+#include <sqlite3.h>
+
 #include <string>
 
 #include "tests/support/store.h"
@@ -478,6 +480,41 @@ TEST_F(RowIds, AreThoseOfTheKeyOrOfNoRow) {
   ASSERT_EQ(run("CREATE TABLE t (id varchar(9) PRIMARY KEY, n int32)"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO t VALUES ('a', 1), ('b', 2)"), GXE_SUCCESS);
   EXPECT_EQ(fetch(), 2);
+}
+
+TEST_F(RowIds, AreThoseOfTheColumnInATableThatOthersHaveMadeAnew) {
+  KOB_ONLY_SQLITE("in PostgreSQL the column has no ids beside it");
+  const char* columns[] = {"n"};
+  const auto make_anew = [&](const char* sql) {
+    sqlite3* other = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(other, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
+    sqlite3_close(other);
+  };
+  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, n int32)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t VALUES (1, 1), (2, 2), (3, 3), (4, 4), (5, 5)"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
+  for (const char* sql : {"CREATE TABLE new AS SELECT * FROM t WHERE id <> 2; DROP TABLE t; ALTER "
+                          "TABLE new RENAME TO t",
+                          "CREATE TABLE new (id bigint PRIMARY KEY, n int32); INSERT INTO new "
+                          "SELECT * FROM t ORDER BY id DESC; DROP TABLE t; ALTER TABLE new RENAME "
+                          "TO t"}) {
+    make_anew(sql);
+    const int32_t n = 30;
+    ASSERT_EQ(GX_stream_set_row64(stream_, "t", 3, 1, columns), GXE_SUCCESS) << sql;
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    EXPECT_EQ(number("SELECT id FROM t WHERE n = 30"), 3) << sql;
+    ASSERT_EQ(run("UPDATE t SET n = 3 WHERE id = 3"), GXE_SUCCESS);
+  }
+  EXPECT_EQ(GX_stream_delete_row64(stream_, "t", 4), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM t WHERE id = n"), 3);
+  // Twice the same: nobody can tell which of them a client means.
+  make_anew(
+      "CREATE TABLE new AS SELECT 1 AS id, n FROM t; DROP TABLE t; ALTER TABLE new RENAME TO t");
+  EXPECT_EQ(GX_stream_delete_row64(stream_, "t", 1), GXE_INVALID_ROW_ID_COLUMN);
+  EXPECT_EQ(number("SELECT count(*) FROM t"), 3);
 }
 
 }  // namespace
