@@ -469,6 +469,11 @@ TEST_F(RowIds, AreThoseOfTheKeyOrOfNoRow) {
     EXPECT_EQ(fetch(), refused ? refused : 20) << key;
     EXPECT_EQ(GX_stream_delete_row64(stream_, "t", 1), refused) << key;
     EXPECT_EQ(number("SELECT count(*) FROM t WHERE id = n"), refused ? 4 : 2) << key;
+    char name[] = "some", table[] = "t";
+    int32_t log = 0;
+    ASSERT_EQ(GX_log_open(handle_, name, table, GX_LOGFILE_WRITE, GX_LOGFILE_TEMPORARY, &log), 0);
+    EXPECT_EQ(GX_log_add_id64(handle_, log, 5), refused) << key;
+    EXPECT_EQ(GX_log_close(handle_, log), GXE_SUCCESS);
     ASSERT_EQ(register_table(handle_, "t", "id", GX_ROWID_USER_64), GXE_SUCCESS) << key;
     EXPECT_EQ(change(), GXE_SUCCESS) << key;
     EXPECT_EQ(fetch(), 20) << key;
