@@ -257,6 +257,15 @@ TEST_F(AttachedStores, KeepTheirShapesApart) {
     EXPECT_EQ(run(session, sql), c.is_refused ? GXE_DBMS_ERROR : GXE_SUCCESS) << sql;
     GX_connection_free(session);
   }
+  // A copy of the session knows where its shapes lie.
+  {
+    GX_CONNECTION* const session = new_connection();
+    ASSERT_EQ(run(session, "ATTACH '" + beside + "' AS land"), GXE_SUCCESS);
+    ASSERT_EQ(run(session, "CREATE TEMP TABLE stage AS SELECT * FROM land.utm"), GXE_SUCCESS);
+    EXPECT_EQ(run(session, "INSERT INTO utm SELECT * FROM stage"), GXE_DBMS_ERROR);
+    EXPECT_EQ(run(session, "INSERT INTO degrees SELECT * FROM stage"), GXE_SUCCESS);
+    GX_connection_free(session);
+  }
   // What a trigger writes lies in its own file, whatever the store calls so.
   make_layer_at(path_, "copies", kMetres);
   make_layer_at(beside, "copies", kMetres);

@@ -376,4 +376,46 @@ TEST_F(PostgresqlNames, TellTheColumnsOfTheEngineFromOthers) {
   GX_table_free_descriptions(columns);
 }
 
+// What gives names another meaning need not say so, nor last longer than its transaction.
+TEST_F(PostgresqlNames, MeanWhatTheSearchPathSays) {
+  store_.psql(
+      "CREATE SCHEMA north; CREATE SCHEMA south; CREATE TABLE north.plots (n int); CREATE TABLE "
+      "south.plots (n int); CREATE FUNCTION go_north(for_now boolean) RETURNS text LANGUAGE sql AS "
+      "$$ SELECT set_config('search_path', 'north, public', for_now) $$");
+  constexpr char kNorth[] = "SET search_path = north, public",
+                 kSouth[] = "SET search_path = south, public",
+                 kSouthForNow[] = "SET LOCAL search_path = south, public";
+  const std::vector<std::vector<const char*>> ways = {
+      {kSouth, "SELECT set_config('search_path', 'north, public', false)"},
+      {kSouth, "SELECT public.go_north(false)"},
+      {kSouth, "DO $$ BEGIN PERFORM set_config('search_path', 'north, public', false); END $$"},
+      {kNorth, "BEGIN", kSouthForNow, "COMMIT"},
+      {kNorth, "BEGIN", "SELECT set_config('search_path', 'south, public', true)", "COMMIT"},
+      {kNorth, "BEGIN", kSouth, "ROLLBACK"},
+      {kNorth, "BEGIN", "SAVEPOINT a", kSouth, "ROLLBACK TO a", "COMMIT"}};
+  for (const auto& way : ways) {
+    for (int round = 0; round < 10; ++round) {  // a look at a name is good for a moment
+      for (const char* sql : way) {
+        ASSERT_EQ(run(sql), GXE_SUCCESS) << sql;
+        const char* columns[] = {"n"};
+        ASSERT_EQ(GX_stream_insert_table(stream_, "plots", 1, columns), GXE_SUCCESS) << sql;
+        ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+      }
+      ASSERT_EQ(write("plots", {"n"}, {round}), GXE_SUCCESS) << why_failed();
+    }
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM south.plots"), "0") << way.back();
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM north.plots"), "10") << way.back();
+    store_.psql("TRUNCATE north.plots, south.plots");
+  }
+}
+
+// By this name clients know the ids of rows, while no column has it.
+TEST_F(PostgresqlNames, MeanAColumnBeforeTheIdsOfRows) {
+  store_.psql("CREATE TABLE towns (id int NOT NULL, rowid int)");
+  ASSERT_EQ(register_table(handle_, "towns", "id"), GXE_SUCCESS) << why_failed();
+  ASSERT_EQ(write("towns", {"rowid"}, {900}), GXE_SUCCESS) << why_failed();
+  ASSERT_EQ(write("towns", {"id", "RowId"}, {70, 901}), GXE_SUCCESS) << why_failed();
+  EXPECT_EQ(store_.psql("SELECT * FROM towns ORDER BY rowid"), "1|900\n70|901");
+}
+
 }  // namespace

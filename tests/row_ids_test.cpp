@@ -1,5 +1,7 @@
 // Ids that are reserved, columns that count and columns of UUIDs.
 
+#include <sqlite3.h>
+
 #include <string>
 
 #include "tests/support/store.h"
@@ -438,6 +440,86 @@ TEST_F(RowIds, HaveTheRoomThatIsRegistered) {
     GX_reginfo_free(registration);
     EXPECT_EQ(width(table), "bigint true") << table;
   }
+}
+
+// SQLite has ids of its own beside a key that is no INTEGER PRIMARY KEY.
+TEST_F(RowIds, AreThoseOfTheKeyOrOfNoRow) {
+  const char* columns[] = {"n"};
+  const auto change = [&] {
+    const int32_t n = 20;
+    int32_t status = GX_stream_set_row64(stream_, "t", 2, 1, columns);
+    if (!status) status = GX_stream_set_integer(stream_, 1, &n);
+    if (!status) status = GX_stream_execute(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  };
+  const auto fetch = [&] {
+    int32_t n = 0, status = GX_stream_fetch_row64(stream_, "t", 2, 1, columns);
+    if (!status) status = GX_stream_get_integer(stream_, 1, &n);
+    GX_stream_close(stream_, 1);
+    return status ? status : n;
+  };
+  const int32_t refused =
+      kob::test::TestStore::is_sqlite() ? GXE_INVALID_ROW_ID_COLUMN : GXE_SUCCESS;
+  for (const char* key :
+       {"id bigint PRIMARY KEY, n int32", "id int32, n int32, PRIMARY KEY (id)"}) {
+    ASSERT_EQ(run((std::string("CREATE TABLE t (") + key + ")").c_str()), GXE_SUCCESS);
+    ASSERT_EQ(run("INSERT INTO t VALUES (9, 9), (5, 5), (2, 2), (1, 1)"), GXE_SUCCESS);
+    EXPECT_EQ(change(), refused) << key;
+    EXPECT_EQ(fetch(), refused ? refused : 20) << key;
+    EXPECT_EQ(GX_stream_delete_row64(stream_, "t", 1), refused) << key;
+    EXPECT_EQ(number("SELECT count(*) FROM t WHERE id = n"), refused ? 4 : 2) << key;
+    char name[] = "some", table[] = "t";
+    int32_t log = 0;
+    ASSERT_EQ(GX_log_open(handle_, name, table, GX_LOGFILE_WRITE, GX_LOGFILE_TEMPORARY, &log), 0);
+    EXPECT_EQ(GX_log_add_id64(handle_, log, 5), refused) << key;
+    EXPECT_EQ(GX_log_close(handle_, log), GXE_SUCCESS);
+    ASSERT_EQ(register_table(handle_, "t", "id", GX_ROWID_USER_64), GXE_SUCCESS) << key;
+    EXPECT_EQ(change(), GXE_SUCCESS) << key;
+    EXPECT_EQ(fetch(), 20) << key;
+    EXPECT_EQ(number("SELECT id FROM t WHERE n = 20"), 2) << key;
+    ASSERT_EQ(run("DROP TABLE t"), GXE_SUCCESS);
+  }
+  // A key of texts is for nobody's ids.
+  KOB_ONLY_SQLITE("which alone has ids for a table without a key of numbers");
+  ASSERT_EQ(run("CREATE TABLE t (id varchar(9) PRIMARY KEY, n int32)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t VALUES ('a', 1), ('b', 2)"), GXE_SUCCESS);
+  EXPECT_EQ(fetch(), 2);
+}
+
+TEST_F(RowIds, AreThoseOfTheColumnInATableThatOthersHaveMadeAnew) {
+  KOB_ONLY_SQLITE("in PostgreSQL the column has no ids beside it");
+  const char* columns[] = {"n"};
+  const auto make_anew = [&](const char* sql) {
+    sqlite3* other = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(other, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
+    sqlite3_close(other);
+  };
+  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, n int32)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t VALUES (1, 1), (2, 2), (3, 3), (4, 4), (5, 5)"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
+  for (const char* sql : {"CREATE TABLE new AS SELECT * FROM t WHERE id <> 2; DROP TABLE t; ALTER "
+                          "TABLE new RENAME TO t",
+                          "CREATE TABLE new (id bigint PRIMARY KEY, n int32); INSERT INTO new "
+                          "SELECT * FROM t ORDER BY id DESC; DROP TABLE t; ALTER TABLE new RENAME "
+                          "TO t"}) {
+    make_anew(sql);
+    const int32_t n = 30;
+    ASSERT_EQ(GX_stream_set_row64(stream_, "t", 3, 1, columns), GXE_SUCCESS) << sql;
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    EXPECT_EQ(number("SELECT id FROM t WHERE n = 30"), 3) << sql;
+    ASSERT_EQ(run("UPDATE t SET n = 3 WHERE id = 3"), GXE_SUCCESS);
+  }
+  EXPECT_EQ(GX_stream_delete_row64(stream_, "t", 4), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM t WHERE id = n"), 3);
+  // Twice the same: nobody can tell which of them a client means.
+  make_anew(
+      "CREATE TABLE new AS SELECT 1 AS id, n FROM t; DROP TABLE t; ALTER TABLE new RENAME TO t");
+  EXPECT_EQ(GX_stream_delete_row64(stream_, "t", 1), GXE_INVALID_ROW_ID_COLUMN);
+  EXPECT_EQ(number("SELECT count(*) FROM t"), 3);
 }
 
 }  // namespace

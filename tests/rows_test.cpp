@@ -331,6 +331,24 @@ TEST_F(Rows, TakeTheIdThatIsCalledRowid) {
   EXPECT_EQ(ask("SELECT id FROM t WHERE n = 77"), Ids{77});
 }
 
+TEST_F(Rows, OfTheStoreAreNotThoseOfATemporaryTable) {
+  KOB_ONLY_SQLITE("PostgreSQL has schemas for both");
+  const char* columns[] = {"n"};
+  EXPECT_EQ(GX_stream_delete_row64(stream_, "main.t", 10), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TEMP TABLE t AS SELECT * FROM main.t"), GXE_SUCCESS);
+  for (const char* table : {"main.t", "MAIN.\"t\"", "\"main\".T"}) {
+    EXPECT_NE(GX_stream_delete_row64(stream_, table, 1), GXE_SUCCESS) << table;
+    EXPECT_NE(GX_stream_insert_table(stream_, table, 1, columns), GXE_SUCCESS) << table;
+    GX_stream_close(stream_, 1);
+    EXPECT_NE(GX_stream_fetch_row64(stream_, table, 1, 1, columns), GXE_SUCCESS) << table;
+    GX_stream_close(stream_, 1);
+  }
+  EXPECT_EQ(number("SELECT count(*) FROM temp.t"), 9);
+  ASSERT_EQ(run("DROP TABLE temp.t"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_delete_row64(stream_, "main.t", 1), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM t"), 8);
+}
+
 TEST_F(Rows, HoldDocuments) {
   GX_COLUMN_DEF columns[2] = {};
   memcpy(columns[0].column_name, u"id", 6);

@@ -209,6 +209,9 @@ GX_API int32_t GX_connection_set_stream_spec(GX_CONNECTION* handle, const GX_STR
  * whose id the variable holds then. The id of the last row that was inserted, into a registered
  * table whose ids the engine gives, is told until the stream is closed. Where a trigger of the
  * table leaves a row out without a word, that counts as stored: its id is told, but no row has it.
+ * A table that isn't registered goes by its key of whole numbers. In SQLite that is an INTEGER
+ * PRIMARY KEY alone; beside any other, as "id bigint PRIMARY KEY", ids are refused until the table
+ * is registered with it (GXE_INVALID_ROW_ID_COLUMN).
  * Ids begin with 1: rows with lower ones, which other programs make, are found and changed by a
  * where clause. Each stream has ids of its own in reserve, so they don't tell which row came first:
  * who follows a table gives it an archive, and asks for its differences (archive.h).

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "own/tables/row_id_column.h"
+#include "own/tables/row_key.h"
 #include "server/common/records.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
@@ -53,6 +54,8 @@ int32_t add_values(Session& s, int32_t handle, const std::vector<int64_t>& ids) 
   const LogFile log = open_log(s, handle);
   if (has_uuids(s, log.table, listed_column(s, log)))
     return s.error(GXE_INVALID_PARAMETER, 0, u"the log file is for UUIDs");
+  if (!lists_column(log))
+    if (int32_t status = check_given_ids(s, log.table)) return status;
   return change_values(s, handle, in_lists(ids),
                        [](int64_t id) { return addition_to(id, kListedId, kAddsIds); });
 }

@@ -11,6 +11,7 @@
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
 #include "own/layers/layer_index.h"
+#include "own/tables/row_key.h"
 #include "server/store/layers/stored_shape.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
@@ -27,6 +28,7 @@ int32_t read_row(Session& s, Sight& sight, const GX_FILTER& filter, const Layer&
   const std::u16string table = table_name(view(filter.id_table));
   const std::vector<LayerPtr> layers = layers_of(s, table);
   if (layers.empty()) return why_not_found(s, GXE_LAYER_NOT_FOUND);
+  if (int32_t status = check_given_ids(s, table)) return status;
   const LayerPtr same = is_same_name(table, view(searched.info.table))
                             ? layer_of(layers, view(searched.info.spatial_column))
                             : nullptr;

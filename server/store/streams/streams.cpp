@@ -47,7 +47,7 @@ Cursor& cursor_of(Session& s) {
 
 int32_t check_ids_of(Session& s, std::u16string_view table) {
   std::string key;
-  return has_row_ids(s, table) ? GXE_SUCCESS : find_row_key(s, table, &key);
+  return has_row_ids(s, table) ? check_given_ids(s, table) : find_row_key(s, table, &key);
 }
 
 namespace {
@@ -381,6 +381,7 @@ int32_t find_row(Session& s, Cursor& cursor, int64_t id) {
   for (const std::u16string& name : cursor.fetched.columns)
     add_to(columns, column_to_read(s, {{table, quoted_table(table), {}}}, name));
   int32_t status = find_row_key(s, table, &key);
+  if (!status) status = check_given_ids(s, table);
   if (!status) status = cursor.settings.sight.look(s);
   const auto find = [&] {
     const int32_t prepared =

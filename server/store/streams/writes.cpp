@@ -90,8 +90,9 @@ static int32_t prepare_insertion(Session& s, Cursor& cursor, const std::u16strin
   cursor.close();
   const StreamTable table(s, cursor.settings.sight, name);
   const RowIdColumn id = row_id_column(s, name);
-  const auto is_row_id = [&id](std::u16string_view name) {
-    return id.type != GX_ROWID_NONE && is_same_word(name, kNameOfRowIds);
+  const auto is_row_id = [&](std::u16string_view column) {
+    return id.type != GX_ROWID_NONE && is_same_word(column, kNameOfRowIds) &&
+           !find_column(s, name, column);  // the table may have one of its own
   };
   int32_t status = GXE_SUCCESS;
   if (std::ranges::none_of(names, [&](const auto& n) { return id.is(n) || is_row_id(n); }))

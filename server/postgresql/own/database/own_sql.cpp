@@ -93,12 +93,14 @@ struct Words {
       makes |= token.is("INTO");
       returns |= token.is("TO");
       copies |= token.is("STDIN") || token.is("STDOUT");
+      may_call |= *token == "(";
       // "$1", and neither "$$text$$" nor "$tag$text$tag$".
       const std::string_view word = *token;
       has_places |= word.size() > 1 && word[0] == '$' && word[1] >= '0' && word[1] <= '9';
     }
   }
-  bool changes = false, makes = false, returns = false, copies = false, has_places = false;
+  bool changes = false, makes = false, returns = false, copies = false, may_call = false,
+       has_places = false;
 };
 
 // The table behind "INSERT INTO", "UPDATE" or "DELETE FROM".
@@ -123,6 +125,7 @@ void sort_out(std::string_view text, const Words& words, Effects& own) {
   if (is_any(first, {"SELECT", "WITH", "VALUES", "TABLE", "SHOW", "("})) {
     own.only_reads = !words.changes;
     own.changes_tables = is("SELECT") && words.makes;
+    own.calls_clients_functions = words.may_call && text.starts_with(kBeginsClients);
   } else if (is_any(first, {"INSERT", "UPDATE", "DELETE", "MERGE"})) {
     own.writes = table_at(first);
   } else if (is("BEGIN") || is("START")) {

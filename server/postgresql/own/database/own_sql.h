@@ -32,7 +32,8 @@ struct Effects {
   bool undoes = false;              // a transaction, or a part of one
   bool may_reset = false;           // settings, by which streams see their state, say
   bool resets_all = false;
-  std::string writes;  // the table whose rows are changed, as the server calls it
+  bool calls_clients_functions = false;  // which may do what SET does
+  std::string writes;                    // the table whose rows are changed, as the server calls it
 };
 struct OwnSql {
   std::string sql;  // empty when the text says nothing

@@ -19,6 +19,10 @@ void Surroundings::hear(const Effects& effects) {
   has_reset_all |= effects.resets_all;
   changes += effects.changes_tables || effects.changes_own_tables || effects.undoes;
   has_changed_tables = effects.changes_tables || (has_changed_tables && backend.in_transaction());
+  const bool may_set = effects.changes_tables || effects.calls_clients_functions,
+             ends = effects.undoes || effects.act == Act::kCommit;
+  if (may_set || (ends && may_have_set)) looks.end();
+  may_have_set = may_set || (may_have_set && backend.in_transaction());
 }
 
 // A condition beside the table stands for a NOT NULL there (followed_columns.cpp).

@@ -52,6 +52,8 @@ struct Surroundings {
   std::map<std::u16string, EditedTable> edited_tables;
   Failure explained(const Failure& failure, std::string_view sql) const;
   bool has_changed_tables = false;  // in the open transaction
+  // Names may have got another meaning there, which ends with it (SET LOCAL).
+  bool may_have_set = false;
 };
 
 // A statement as PostgreSQL has prepared it, with its values, and with its rows while it is run.

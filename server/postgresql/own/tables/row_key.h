@@ -15,6 +15,9 @@ bool has_places(Session& s, std::u16string_view table);
 // is what it calls the table.
 std::string place_of_rows(Session& s, std::u16string_view table, const std::string& name);
 bool has_row_ids(Session& s, std::u16string_view table);
+inline int32_t check_given_ids(Session&, std::u16string_view /* table */) {
+  return GXE_SUCCESS;  // it has no others
+}
 inline std::string column_of_row_ids(Session& s, std::u16string_view table) {
   return row_id_of(s, table);
 }

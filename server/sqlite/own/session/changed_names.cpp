@@ -188,6 +188,8 @@ void compare_registrations(Session& s, const Schema& schema, Changes* changes) {
       continue;
     }
     compare_tables(changes, row.text(1), table);
+    if (!mark && has_ids && schema.has_table(table) && !is_row_id(s, table, ids))
+      changes->row_ids.push_back(id);
     if (lacks_ids) compare_columns(changes, kRowIds, id, table, ids, key_of(s, table));
     if (has_versions && !has_columns_of_states(s, mark->sql, table, versions))
       changes->have_other_columns = true;

@@ -26,6 +26,7 @@ struct Changes {
   std::vector<NamedColumn> columns;
   // Without a mark, by their numbers. Full-text indexes have none but that of their table.
   std::vector<int64_t> layers, registrations, rasters, archives;
+  std::vector<int64_t> row_ids;  // registrations of tables that were made anew without them
   std::vector<std::u16string> texts;
   std::vector<std::u16string> gone;  // tables of which something is known
   bool have_other_columns = false;   // those of states and histories
@@ -35,8 +36,8 @@ struct Changes {
 
   bool empty() const {
     return tables.empty() && columns.empty() && layers.empty() && registrations.empty() &&
-           rasters.empty() && archives.empty() && texts.empty() && gone.empty() &&
-           !have_other_columns && former_views.empty();
+           rasters.empty() && archives.empty() && row_ids.empty() && texts.empty() &&
+           gone.empty() && !have_other_columns && former_views.empty();
   }
 };
 

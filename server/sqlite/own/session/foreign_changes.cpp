@@ -11,6 +11,7 @@
 #include "own/session/changed_names.h"
 #include "own/tables/column_marks.h"
 #include "own/tables/fulltext.h"
+#include "own/tables/row_id_column.h"
 #include "own/versions/found_histories.h"
 #include "own/versions/history_columns.h"
 #include "own/versions/versioned_tables.h"
@@ -97,10 +98,19 @@ int32_t restore_rasters(Session& s, const Changes& changes, int64_t id) {
   return change_catalogue(s, "DELETE FROM kob_raster_columns WHERE column_id = ?", id);
 }
 
-// A disk that is full, or somebody who writes: it may go well at the next login.
+// The rows get the ids that they have in their column: by these clients know them.
+int32_t restore_row_ids(Session& s, int64_t registration) {
+  const std::u16string table = registered_table(s, static_cast<int32_t>(registration));
+  const RowIdColumn ids = row_id_column(s, table);
+  return ids.type == GX_ROWID_NONE ? GXE_SUCCESS
+                                   : make_row_id_column(s, table, ids.name, ids.is_maintained(), 1);
+}
+
+// A disk that is full, or somebody who writes: it may go well at the next login. What the values of
+// a column don't allow will not.
 bool may_succeed_later(const Session& s) {
   const int reason = s.has_failed ? s.error_number & 0xff : SQLITE_ERROR;
-  return reason != SQLITE_ERROR && reason != SQLITE_CONSTRAINT;
+  return reason != SQLITE_ERROR && reason != SQLITE_CONSTRAINT && reason != SQLITE_MISMATCH;
 }
 
 // What can't be done for one thing must not keep the others from being found, nor anybody from the
@@ -201,6 +211,8 @@ int32_t follow(Session& s) {
   int32_t status = restore_unmarked(s, changes);
   if (!status) status = rename_tables(s, changes);
   if (!status) status = rename_columns(s, changes);
+  for (const int64_t id : changes.row_ids)
+    if (!status) status = attempt(s, [&] { return restore_row_ids(s, id); });
   s.layers.forget();
   s.versioned_schema = -1;
   if (!status)

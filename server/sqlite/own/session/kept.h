@@ -61,6 +61,7 @@ struct Kept {
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
   Remembered<bool> existing_tables;                   // what exists() answers
   Remembered<bool> long_ids;                          // what has_long_ids() answers
+  Remembered<bool> keys_with_ids;                     // what check_given_ids() goes by
   Remembered<std::optional<std::u16string>> columns;  // see find_column(), which they answer
   std::vector<std::shared_ptr<const Layer>> temporary_layers;  // by their place in declarations
   ReplaceableTables replaceable;

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "own/layers/temporary_layers.h"
+
 namespace kob::store {
 namespace {
 
@@ -43,8 +45,13 @@ std::optional<std::u16string> look_for_column(Session& s, std::u16string_view ta
 
 }  // namespace
 
+// SQL goes by the bare name, which means a temporary table first. So while there is one, `main.`
+// belongs to the name: no table has it, and nobody gets the rows of the other.
 std::u16string table_name(std::u16string_view given) {
-  return without_quotes(without_schema(given));
+  const std::u16string_view bare = without_schema(given);
+  std::u16string name = without_quotes(bare);
+  auto* const s = static_cast<Session*>(Session::at_work());
+  return bare != given && s && is_temporary(*s, name) ? std::u16string(given) : name;
 }
 
 void keep_table(Session&, std::u16string_view) {}  // whoever may write keeps all others off

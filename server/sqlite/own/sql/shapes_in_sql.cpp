@@ -62,8 +62,7 @@ LayerPtr MovedShapes::origin(const Statement& row, int column) {
   const char* name = sqlite3_column_origin_name(row.get(), column);
   if (!table || !name) return nullptr;
   const std::string_view schema = sqlite3_column_database_name(row.get(), column);
-  if (!is_own(schema))
-    return layer_in_schema(s_, from_utf8(schema), from_utf8(table), from_utf8(name));
+  if (!is_own(schema)) return layer_of_attached(s_, row, column);
   return layer_of_result(
       s_, row, column,
       schema == "main" ? find_layer(s_, from_utf8(table), from_utf8(name)) : nullptr);
@@ -180,6 +179,14 @@ std::string MovedShapes::with_layers_of_columns(std::string_view sql) {
 }
 
 }  // namespace
+
+LayerPtr layer_of_attached(Session& s, const Statement& result, int column) {
+  const char* const schema = sqlite3_column_database_name(result.get(), column);
+  if (!schema || is_own(schema)) return nullptr;
+  return layer_in_schema(s, from_utf8(schema),
+                         from_utf8(sqlite3_column_table_name(result.get(), column)),
+                         from_utf8(sqlite3_column_origin_name(result.get(), column)));
+}
 
 std::string with_found_layers(Session& s, const Prepared& statement, const WordedText& text) {
   const bool finds_others = std::ranges::any_of(

@@ -6,6 +6,7 @@
 #include "own/layers/temporary_layers.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/known_tables.h"
+#include "own/sql/shapes_in_sql.h"
 #include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/view_expressions.h"
@@ -79,13 +80,17 @@ std::string declared_columns(Session& s, const Cursor& result, bool is_temporary
     const DeclaredType first = is_amount ? type_of(declared) : DeclaredType();
     const bool are_equal =
         first.size == column.size && first.decimal_digits == column.decimal_digits;
-    const std::string type = is_amount ? are_equal ? declared : "numeric"
-                             : is_char ? std::string(declared) + " COLLATE RTRIM"
+    // Streams show shapes of an attached store as blobs. But their copy keeps the layer, so that
+    // SQL puts them nowhere else.
+    const LayerPtr attached = is_temporary ? layer_of_attached(s, result.statement, i) : nullptr;
+    const std::string type = attached    ? declare_temporary_layer(s, *attached)
+                             : is_amount ? are_equal ? declared : "numeric"
+                             : is_char   ? std::string(declared) + " COLLATE RTRIM"
                              : !declared && is_numeric_cast(column) ? numeric_like(column)
                              : column.kob_type != GX_SHAPE_TYPE     ? declaration_of(column)
                              : is_temporary ? declare_temporary_layer(s, *result.layer_in(i))
                                             : "geometry";
-    const std::optional<std::string> kept = kept_declaration(result, i);
+    const std::optional<std::string> kept = attached ? std::nullopt : kept_declaration(result, i);
     if ((type.empty() && !kept) || std::any_of(row.columns, row.columns + i, has_name)) return {};
     columns += (i ? ", " : "") + quoted(view(column.column_name)) + " " + kept.value_or(type);
   }

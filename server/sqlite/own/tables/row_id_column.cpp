@@ -19,14 +19,6 @@
 namespace kob::store {
 namespace {
 
-// Is the column SQLite's own id of the row, and does it count as is wanted?
-bool is_row_id(Session& s, const std::u16string& table, const std::u16string& column, bool counts) {
-  s.database.notice_changed_tables();  // the statement may be from before it was
-  const Statement row = s.database.prepare("SELECT rowid FROM " + quoted(table));
-  return row.ok() && is_same_name(row.origin(0).column, column) &&
-         (!counts || s.database.key_column(table, column).counts);
-}
-
 bool has_64_bits(Session& s, const std::u16string& table, const std::u16string& column) {
   const auto declared = declaration_in(s, table, column);
   return declared && type_of(to_utf8(*declared)).kob_type == GX_INT64_TYPE;
@@ -145,6 +137,12 @@ int64_t num_hidden(Session& s) {
 
 }  // namespace
 
+bool is_row_id(Session& s, const std::u16string& table, const std::u16string& column) {
+  s.database.notice_changed_tables();  // the statement may be from before it was
+  const Statement row = s.database.prepare("SELECT rowid FROM " + quoted(table));
+  return row.ok() && is_same_name(row.origin(0).column, column);
+}
+
 bool gives_ids(Session& s, std::u16string_view table, std::u16string_view column) {
   Statement key = s.database.prepare(
       "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE AND pk = 1 AND type = "
@@ -173,8 +171,8 @@ int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u
                            bool counts, int64_t first) {
   if (int32_t status = check_row_ids(s, table, column)) return status;
   if (int32_t status = settle_numbers(s, table)) return status;
-  if (!is_row_id(s, table, column, counts)) {
-    const bool rows_keep_ids = is_row_id(s, table, column, false);
+  const bool rows_keep_ids = is_row_id(s, table, column);
+  if (!rows_keep_ids || (counts && !s.database.key_column(table, column).counts)) {
     const bool is_long = has_64_bits(s, table, column);
     if (int32_t status = make_anew(s, table, column, counts)) return status;
     if (int32_t status = is_long ? mark_long_ids(s, table, column) : 0) return status;
@@ -203,8 +201,7 @@ bool has_long_ids(Session& s, std::u16string_view table, std::u16string_view col
   return s.long_ids.get(s, std::u16string(table) + u'\0' + std::u16string(column), [&] {
     Statement row =
         ask_catalogue(s, "SELECT mark FROM kob_columns WHERE table_name = ? AND column_name = ?");
-    return row.ok() && row.bind(1, table).bind(2, column).step() &&
-           (row.number(0) & kLongIds) != 0;
+    return row.ok() && row.bind(1, table).bind(2, column).step() && (row.number(0) & kLongIds) != 0;
   });
 }
 

@@ -17,6 +17,9 @@ namespace kob::store {
 // Does the table give the ids of new rows in this column? That is its INTEGER PRIMARY KEY.
 bool gives_ids(Session& s, std::u16string_view table, std::u16string_view column);
 
+// Is the column SQLite's own id of the row?
+bool is_row_id(Session& s, const std::u16string& table, const std::u16string& column);
+
 // SQL finds rows by their `rowid`. GXE_INVALID_ROW_ID_COLUMN for a table of which another column
 // than that of the ids has this name: what is done to one row would hit others.
 int32_t check_row_ids(Session& s, std::u16string_view table, std::u16string_view ids = {});

@@ -44,6 +44,30 @@ bool has_row_ids(Session& s, std::u16string_view table) {
   return name_of_rowid(s, table) || row_id_column(s, table).type != GX_ROWID_NONE;
 }
 
+// Nothing where the key has other values, or several columns.
+static std::u16string key_of_numbers(Session& s, std::u16string_view table) {
+  Statement key = s.database.prepare(
+      "SELECT max(name), max(type) FROM pragma_table_info(?) WHERE pk HAVING count(*) = 1");
+  const bool is_one =
+      key.bind(1, table).step() && holds_whole_numbers(type_of(std::string(key.bytes(1))).kob_type);
+  return is_one ? key.text(0) : u"";
+}
+
+int32_t check_given_ids(Session& s, std::u16string_view table) {
+  const RowIdColumn ids = row_id_column(s, table);
+  std::u16string key = ids.name;
+  const bool has_ids = s.keys_with_ids.get(s, table, [&] {
+    if (ids.type == GX_ROWID_NONE) key = key_of_numbers(s, table);
+    s.database.notice_changed_tables();  // a statement from before would tell another column
+    return key.empty() || is_same_quoted(column_of_row_ids(s, table), quoted(key));
+  });
+  if (has_ids) return why_not_found(s, GXE_SUCCESS);
+  return s.error(GXE_INVALID_ROW_ID_COLUMN, SQLITE_ERROR,
+                 u"the key of " + std::u16string(table) +
+                     u" is not what SQLite finds its rows by: register the table with this column "
+                     u"as that of its row ids");
+}
+
 int32_t find_row_key(Session& s, std::u16string_view table, std::string* column) {
   const RowIdColumn ids = row_id_column(s, table);
   if (s.has_failed) return s.error_status;

@@ -20,6 +20,9 @@ inline std::string place_of_rows(Session& s, std::u16string_view table, const st
 std::string column_of_row_ids(Session& s, std::u16string_view table);
 // Does a table or a view have ids at all?
 bool has_row_ids(Session& s, std::u16string_view table);
+// Clients that name a row by its id mean the registered column, or else a key of whole numbers.
+// GXE_INVALID_ROW_ID_COLUMN where SQLite has ids beside it: that would be another row.
+int32_t check_given_ids(Session& s, std::u16string_view table);
 
 }  // namespace kob::store
 
