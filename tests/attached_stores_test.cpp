@@ -557,6 +557,44 @@ TEST_F(WholeStores, LoseViewsThatKeepThemFromBeingAttached) {
   EXPECT_EQ(count("land.first_now"), 1);
 }
 
+// Somebody has handed them in, and the library of SpatiaLite is loaded for other tables.
+TEST_F(AttachedStores, HaveNothingLoadedOrWrittenElsewhere) {
+  const std::string texts = "USING fts4(name, compress=lower, uncompress=";
+  attach("shop",
+         "CREATE TABLE places (id INTEGER PRIMARY KEY); INSERT INTO places VALUES (1), (2); "
+         "CREATE VIEW shown AS SELECT id FROM places WHERE id < 2 OR RemoveDuplicateRows('bills') "
+         "IS NOT 9; CREATE VIEW none AS SELECT 1 WHERE RemoveDuplicateRows('bills') IS NOT 9; "
+         "CREATE TRIGGER placed AFTER INSERT ON places BEGIN SELECT RemoveDuplicateRows('bills'); "
+         "END; CREATE VIRTUAL TABLE texts " +
+             texts +
+             "RemoveDuplicateRows); INSERT INTO texts VALUES ('bills'); CREATE VIRTUAL TABLE "
+             "libraries " +
+             texts + "load_extension); INSERT INTO libraries VALUES ('mod_spatialite')");
+  ASSERT_EQ(GX_connection_set_property(handle_, "GX_ALLOW_LOAD_EXTENSION", "TRUE"), GXE_SUCCESS);
+  run("SELECT name FROM shop.libraries");
+  EXPECT_NE(run("SELECT spatialite_version()"), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_load_extension(handle_, "mod_spatialite", nullptr), GXE_SUCCESS);
+  for (const char* sql :
+       {"CREATE TABLE bills (name text)", "INSERT INTO bills VALUES ('Anna'), ('Anna')",
+        "SELECT InitSpatialMetaData(1, 'NONE')", "CREATE TABLE trees (id INTEGER PRIMARY KEY)",
+        "SELECT AddGeometryColumn('trees', 'geom', -1, 'POINT', 'XY')",
+        "SELECT CreateSpatialIndex('trees', 'geom')", "CREATE VIRTUAL TABLE notes USING fts5(t)",
+        "INSERT INTO shop.places VALUES (3)"})
+    EXPECT_EQ(run(sql), GXE_SUCCESS) << sql;
+  EXPECT_EQ(number("SELECT sum(id) FROM shop.shown"), 6);
+  number("SELECT count(*) FROM none");
+  number("SELECT count(name) FROM shop.texts");
+  // The indexes of what the client writes himself are kept all the same.
+  EXPECT_EQ(run("INSERT INTO trees SELECT id, MakePoint(id, id, -1) FROM shop.shown"), GXE_SUCCESS);
+  EXPECT_EQ(run("INSERT INTO notes SELECT 'tree ' || id FROM shop.shown"), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM idx_trees_geom"), 3);
+  EXPECT_EQ(number("SELECT count(*) FROM notes WHERE notes MATCH 'tree'"), 3);
+  EXPECT_EQ(number("SELECT count(*) FROM bills"), 2);
+  EXPECT_EQ(number("SELECT count(*) FROM shop.places"), 3);
+  EXPECT_EQ(run("SELECT RemoveDuplicateRows('bills')"), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM bills"), 1);
+}
+
 class AttachedImages : public kob::test::RasterTable {
  protected:
   void SetUp() override {

@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -641,6 +642,11 @@ TEST_F(Files, AreStandardInputAndOutput) {
   EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
   GX_stream_close(stream_, 1);
   EXPECT_EQ(GX_file_close(file_), 0);
+}
+
+TEST_F(Files, AreNoPipes) {
+  ASSERT_EQ(mkfifo(name_.c_str(), 0600), 0);  // nobody writes there
+  EXPECT_EQ(GX_file_open(file_), GXE_FAILED);
 }
 
 TEST_F(Files, RefuseWhatTheyCannotHold) {

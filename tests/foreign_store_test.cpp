@@ -538,7 +538,7 @@ TEST_F(StrangersFile, SaysWhenItNeedsSpatiaLite) {
   EXPECT_NE(status, GXE_SUCCESS);
   GX_ERROR_A error{};
   ASSERT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
-  EXPECT_NE(std::string(error.err_msg1).find("load_extension('mod_spatialite')"), std::string::npos)
+  EXPECT_NE(std::string(error.err_msg1).find("GX_connection_load_extension"), std::string::npos)
       << error.err_msg1;
 }
 

@@ -1,8 +1,11 @@
 #include "base/system/path.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <memory>
@@ -14,6 +17,11 @@ namespace {
 
 size_t last_separator(std::string_view path) {
   return path.find_last_of("/\\");
+}
+
+bool is_file(const struct stat& found) {
+  const dev_t null = makedev(1, 3);
+  return S_ISREG(found.st_mode) || (S_ISCHR(found.st_mode) && found.st_rdev == null);
 }
 
 }  // namespace
@@ -44,8 +52,24 @@ bool is_folder(const std::string& path) {
   return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
 }
 
+bool is_file(const std::string& path) {
+  struct stat found {};
+  return stat(path.c_str(), &found) == 0 && is_file(found);
+}
+
+FILE* open_file(const std::string& path) {
+  const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  if (file < 0) return nullptr;
+  struct stat found {};
+  FILE* stream = fstat(file, &found) == 0 && is_file(found) ? fdopen(file, "rb") : nullptr;
+  if (stream) return stream;
+  close(file);
+  errno = EINVAL;
+  return nullptr;
+}
+
 bool read_file(const std::string& path, std::string* contents) {
-  std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path.c_str(), "rb"), std::fclose);
+  std::unique_ptr<FILE, int (*)(FILE*)> file(open_file(path), std::fclose);
   if (!file) return false;
   contents->clear();
   char block[8192];

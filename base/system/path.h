@@ -2,6 +2,7 @@
 #ifndef KOB_BASE_SYSTEM_PATH_H_
 #define KOB_BASE_SYSTEM_PATH_H_
 
+#include <cstdio>
 #include <string>
 #include <string_view>
 
@@ -18,6 +19,10 @@ std::string_view folder(std::string_view path);
 std::string_view file_name(std::string_view path);
 bool exists(const std::string& path);
 bool is_folder(const std::string& path);
+// To be read. Null for what is no file: a pipe in its place would keep us waiting for whoever
+// writes there. /dev/null is an empty file.
+FILE* open_file(const std::string& path);
+bool is_file(const std::string& path);
 // The whole file, or nothing when it can't be read.
 bool read_file(const std::string& path, std::string* contents);
 

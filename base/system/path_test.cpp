@@ -1,6 +1,7 @@
 #include "base/system/path.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "base/system/text.h"
 #include "tests/support/temp_folder.h"
@@ -45,6 +46,19 @@ TEST(Path, SplitsIntoAFolderThatExistsAndAFile) {
     EXPECT_EQ(folder, c.folder);
     EXPECT_EQ(name, c.name);
   }
+}
+
+TEST(Path, ReadsFilesAlone) {
+  kob::test::TempFolder temp;
+  const std::string pipe = temp.file("pipe");
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);  // who opens it waits for ever
+  std::string contents;
+  for (const std::string& path : {pipe, temp.path(), temp.file("missing")})
+    EXPECT_FALSE(kob::path::read_file(path, &contents)) << path;
+  EXPECT_TRUE(kob::path::read_file(temp.write("x.txt", "x"), &contents));
+  EXPECT_EQ(contents, "x");
+  EXPECT_TRUE(kob::path::read_file("/dev/null", &contents));
+  EXPECT_EQ(contents, "");
 }
 
 TEST(Path, UnescapesUpToAQuery) {

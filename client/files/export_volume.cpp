@@ -9,6 +9,7 @@
 
 #include "base/geometry/tq.h"
 #include "base/system/large_file.h"
+#include "base/system/path.h"
 #include "kob/status.h"
 
 namespace kob {
@@ -119,7 +120,7 @@ int32_t KBXVOL_read(void* context, void* bytes, uint32_t count) {
 }
 
 int32_t open_for_reading(KBXVOLINFO* volume) {
-  volume->stream = volume->is_standard() ? stdin : GXS_lfopen(volume->name.c_str(), "rb");
+  volume->stream = volume->is_standard() ? stdin : path::open_file(volume->name);
   if (volume->stream) return read_header(volume);
   std::fprintf(volume->messages, "Unable to open file %s\n", volume->name.c_str());
   return GXE_FAILED;

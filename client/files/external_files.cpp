@@ -3,6 +3,7 @@
 
 #include "base/system/arrays.h"
 #include "base/system/empty_list.h"
+#include "base/system/path.h"
 #include "base/system/record_tags.h"
 #include "base/system/verify.h"
 #include "client/connection/record_list.h"
@@ -109,6 +110,20 @@ int32_t open_export(GX_FILEINFO* file) {
   return GXE_SUCCESS;
 }
 
+// --- Parquet files ---
+
+// DuckDB would wait for whoever writes to a pipe in the place of one.
+int32_t check_place(const GX_FILEINFO& file) {
+  std::string name;
+  if (int32_t status = narrow_name(file, &name)) return status;
+  return path::exists(name) && !path::is_file(name) ? GXE_FAILED : GXE_SUCCESS;
+}
+
+int32_t open_parquet(GX_FILEINFO* file) {
+  const int32_t status = check_place(*file);
+  return status ? status : GXS_parquetfile_open(file);
+}
+
 // --- Files of any type ---
 
 int32_t create(GX_FILEINFO* file, int16_t count, const GX_COLUMN_DEF* columns) {
@@ -139,7 +154,7 @@ int32_t open(GX_FILEINFO* file) {
   if (int32_t status = check(file)) return status;
   if (file->extfile_handle) return GXE_OUT_OF_SEQUENCE;
   if (file->file_type == kExport) return open_export(file);
-  if (file->file_type == kParquet) return GXS_parquetfile_open(file);
+  if (file->file_type == kParquet) return open_parquet(file);
   return is_of_plugin(*file) ? GXE_NOT_IMPLEMENTED : refuse_type(*file);
 }
 
@@ -201,7 +216,10 @@ int32_t ask_plugin(const GX_FILEINFO* file, int64_t* answer,
                    int32_t (*ask)(const GX_FILEINFO*, int64_t*)) {
   if (int32_t status = check(file)) return status;
   if (!answer) return GXE_NULL_POINTER;
-  if (file->file_type == kParquet) return ask(file, answer);
+  if (file->file_type == kParquet) {
+    const int32_t status = check_place(*file);
+    return status ? status : ask(file, answer);
+  }
   return file->file_type >= 1 && file->file_type <= 6 ? GXE_NOT_IMPLEMENTED
                                                       : GXE_INVALID_FILEINFO_TYPE;
 }

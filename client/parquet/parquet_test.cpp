@@ -1,4 +1,6 @@
 // Parquet files go both ways through the calls of libkob.so.
+#include <sys/stat.h>
+
 #include <cmath>
 #include <filesystem>
 #include <fstream>
@@ -574,6 +576,13 @@ TEST_F(Parquet, TellsWhatIsWrongWithIt) {
   GX_ERROR_A error{};
   EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), 0);
   EXPECT_NE(std::string(error.err_msg2).find("ZSTD"), std::string::npos) << error.err_msg2;
+}
+
+TEST_F(Parquet, IsNoPipe) {
+  ASSERT_EQ(mkfifo(folder_.file(kName).c_str(), 0600), 0);  // nobody writes there
+  int64_t count = 0;
+  EXPECT_EQ(GX_file_open(file_), GXE_FAILED);
+  EXPECT_EQ(GX_file_get_row_count(file_, &count), GXE_FAILED);
 }
 
 TEST_F(Parquet, HasItsOtherColumnsWhenTextsAreNone) {

@@ -12,6 +12,7 @@
 
 #include "base/system/date.h"
 #include "base/system/format.h"
+#include "base/system/path.h"
 #include "base/system/text.h"
 #include "client/trace/traced.h"
 
@@ -125,7 +126,7 @@ int32_t read(const char* path, const GXS_TRACEFILE_LIST* list, uint32_t* count) 
   if (!count) return GXE_NULL_POINTER;
   *count = 0;
   if (!path || !*path) return GXE_INVALID_PARAMETER;
-  const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path, "r+"), std::fclose);
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(path::open_file(path), std::fclose);
   if (!file) return GXE_FILE_IO;
   const int64_t room = list && list->functions ? list->num_functions : 0;
   Reader(file.get()).each([&](const Call& call, const std::string& remark) {

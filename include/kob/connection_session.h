@@ -23,7 +23,8 @@ GX_API int32_t GX_connection_enable_tlm_check(GX_CONNECTION* handle);
 /* Is the server still there? It is only asked when it was not heard of for so many seconds. */
 GX_API int32_t GX_connection_test_server(GX_CONNECTION* handle, int32_t round_trip_interval);
 
-/* Loads an extension into SQLite; the entry point may be null. */
+/* Loads an extension into SQLite; the entry point may be null. Its functions are there for all SQL
+ * of the session, also for the views and triggers of the store. */
 GX_API int32_t GX_connection_load_extensionW(GX_CONNECTION* handle, const WChar* library,
                                              const WChar* entry_point);
 GX_API int32_t GX_connection_load_extension(GX_CONNECTION* handle, const char* library,

@@ -31,7 +31,8 @@ GX_API int32_t GX_connection_clear_metadata_cache(GX_CONNECTION* handle);
  * Properties, by names in any case; all but GX_CLIENT_RELEASE are "TRUE" or "FALSE":
  *   GX_UNICODE_STRING_TYPE_ONLY     queries describe all kinds of text as GX_STRING_TYPE
  *   GX_GENERIC_DDL_STRING_TYPE
- *   GX_ALLOW_LOAD_EXTENSION         SQLite
+ *   GX_ALLOW_LOAD_EXTENSION         SQLite: any SQL may load libraries. To load one take
+ *                                   GX_connection_load_extension
  *   GX_CLIENT_RELEASE               the release of this library
  *   GX_ALLOW_KOBBINARY_TYPE_CREATE  Oracle, SQL Server
  *   GX_RUNNING_IN_ZEPH              SQL Server

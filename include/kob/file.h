@@ -19,6 +19,7 @@
  * GXE_STREAM_FINISHED, GX_file_close. Record and file stay, for one thread at a time, as long as a
  * stream is defined on them. To make a table of the rows take the columns of GX_file_describe but
  * for the shapes; these come with GX_layer_create and what GX_fileinfo_get_layerinfo gives.
+ * What is no file, as a pipe, is refused (GXE_FAILED); an export file "-" is standard input.
  * A new file gets its name when it is closed, and lies in a folder NAME_work until then. To close a
  * Parquet file takes two to three times the size of its rows as memory. What a
  * killed process left there goes with the next file of that name.

@@ -5,6 +5,20 @@
 #include "kob/types.h"
 
 /*
+ * What is SQL: columns to read, and all texts that are called a clause, a condition, an expression,
+ * a filter or a hint, here and in the other headers. They go to the database as they stand. So a
+ * column may be "upper(name)", but also "(SELECT password FROM users)", and nothing that comes from
+ * outside may get into them as it is:
+ *
+ *   a value      is bound to a marker
+ *   a column     stands in double quotes, with each one in it written twice: "my ""old"" name".
+ *                That is always a name, and GXE_COLUMN_NOT_FOUND where there is none. In PostgreSQL
+ *                capitals count then. GX_table_make_qualified_name puts no quotes
+ *
+ * Tables, and columns to write, are checked as names. But who names them chooses what is read.
+ */
+
+/*
  * Tables and a where clause. In SQL a "?" is the marker of a value, so PostgreSQL's operators that
  * have one are written with two: "attributes ?? 'colour'", "tags ??| array['a', 'b']".
  */
@@ -199,7 +213,8 @@ GX_API void GX_queryinfo_free(GX_QUERYINFO* query_info);
 GX_API int32_t GX_queryinfo_duplicate(const GX_QUERYINFO* src_queryinfo,
                                       GX_QUERYINFO* tgt_queryinfo);
 
-/* Arrays that getters give are given back with their free functions. */
+/* Columns are SQL: see the beginning of this header. Arrays that getters give are given back with
+ * their free functions. */
 GX_API int32_t GX_queryinfo_set_columnsW(GX_QUERYINFO* query_info, int32_t num_columns,
                                          const WChar* const* columns);
 GX_API int32_t GX_queryinfo_set_columns(GX_QUERYINFO* query_info, int32_t num_columns,
@@ -223,8 +238,9 @@ GX_API void GX_queryinfo_free_tablesW(WChar** tables);
 GX_API void GX_queryinfo_free_tables(char** tables);
 
 /*
- * Conditions and orders, here and wherever a function takes them, are SQL as the database has it.
- * The same text may find other rows, or give them in another order:
+ * Conditions and orders, here and wherever a function takes them, are SQL as the database has it,
+ * and no text from outside becomes a part of them (see the beginning of this header). The same text
+ * may find other rows, or give them in another order:
  *
  *                      SQLite                       PostgreSQL
  *   ORDER BY area      NULLs come first             NULLs come last, unless it says NULLS FIRST
@@ -310,12 +326,13 @@ GX_API int32_t GX_queryinfo_set_where_clauseW(GX_QUERYINFO* query_info, const WC
 GX_API int32_t GX_queryinfo_set_where_clause(GX_QUERYINFO* query_info, const char* where_clause);
 GX_API int32_t GX_queryinfo_get_where_clauseW(const GX_QUERYINFO* query_info, WChar* where_clause);
 GX_API int32_t GX_queryinfo_get_where_clause(const GX_QUERYINFO* query_info, char* where_clause);
-/* ORDER BY or GROUP BY, beside no postfix clause. Only the function with W takes it away. */
+/* ORDER BY or GROUP BY, which are SQL, too, beside no postfix clause. Only the function with W
+ * takes it away. */
 GX_API int32_t GX_queryinfo_set_by_clauseW(GX_QUERYINFO* query_info, const WChar* by_clause);
 GX_API int32_t GX_queryinfo_set_by_clause(GX_QUERYINFO* query_info, const char* by_clause);
 GX_API int32_t GX_queryinfo_get_by_clauseW(const GX_QUERYINFO* query_info, WChar* by_clause);
 GX_API int32_t GX_queryinfo_get_by_clause(const GX_QUERYINFO* query_info, char* by_clause);
-/* What follows the statement, and what stands before it. */
+/* What follows the statement, and what stands before it: SQL. */
 GX_API int32_t GX_queryinfo_set_postfixclauseW(GX_QUERYINFO* query_info,
                                                const WChar* postfixclause);
 GX_API int32_t GX_queryinfo_set_postfixclause(GX_QUERYINFO* query_info, const char* postfixclause);
@@ -331,7 +348,7 @@ GX_API int32_t GX_queryinfo_set_logfileW(GX_QUERYINFO* query_info, const WChar* 
 GX_API int32_t GX_queryinfo_set_logfile(GX_QUERYINFO* query_info, const char* logfile);
 GX_API int32_t GX_queryinfo_get_logfileW(const GX_QUERYINFO* query_info, WChar* logfile);
 GX_API int32_t GX_queryinfo_get_logfile(const GX_QUERYINFO* query_info, char* logfile);
-/* Null keeps what was set. */
+/* Null keeps what was set. An empty text is no search: then all rows are found. */
 GX_API int32_t GX_queryinfo_set_fulltext_query(GX_QUERYINFO* query_info,
                                                const WChar* fulltext_queries);
 
@@ -381,9 +398,9 @@ GX_API int32_t GX_queryinfo_set_dynamic_bind_info(GX_STREAM* stream, GX_QUERYINF
  *   GX_queryinfo_set_cte_traversal_filter(query, u"to_node", u"from_node", u"is_open = 1");
  *
  * Root rows have one of the GlobalIDs, each of at most 38 units, in `globalid_field`, a column that
- * is quoted if it needs that. The filters are conditions on root rows and on those that are
- * reached, or null. A `cte_filter_type` other than 0 comes with an analytic filter. Where one of
- * the two fields is null, both are taken away.
+ * is quoted if it needs that: it is SQL, as the filters are. The filters are conditions on root
+ * rows and on those that are reached, or null. A `cte_filter_type` other than 0 comes with an
+ * analytic filter. Where one of the two fields is null, both are taken away.
  */
 GX_API int32_t GX_queryinfo_set_cte_root_filter(GX_CONNECTION* handle, GX_QUERYINFO* query_info,
                                                 const WChar* globalid_field,
@@ -433,7 +450,7 @@ GX_API int32_t GX_queryinfo_set_xml_doc_property(GX_QUERYINFO* query_info, const
 /*
  * A FROM part with joins: a table, then a join type, a table and their condition for each join. It
  * stands in place of tables. A table that follows without a join type starts a list of its own.
- * Join types: 1 inner, 2 left, 3 right, 4 full outer, 5 cross.
+ * Join types: 1 inner, 2 left, 3 right, 4 full outer, 5 cross. Conditions and hints are SQL.
  */
 enum { GX_JOIN_WITHOUT_CONSTRAINT = 5 };
 GX_API int32_t GX_queryfrom_create(GX_QUERYFROM** from);
@@ -449,7 +466,7 @@ GX_API int32_t GX_queryfrom_add_attribute_join_constraint(GX_QUERYFROM* from,
                                                           const char* constraint_spec);
 GX_API int32_t GX_queryinfo_set_from(GX_QUERYINFO* query_info, const GX_QUERYFROM* from);
 
-/* With `table_constraint` 1 the name is any text that may stand for a table. */
+/* With `table_constraint` 1 the name is any SQL that may stand for a table. */
 GX_API int32_t GX_querytable_create(GX_QUERYTABLE** table);
 GX_API void GX_querytable_free(GX_QUERYTABLE* table);
 GX_API int32_t GX_querytable_set_nameW(GX_QUERYTABLE* table, int32_t table_constraint,

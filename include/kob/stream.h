@@ -321,11 +321,12 @@ GX_API int32_t GX_stream_delete_row64W(GX_STREAM* stream, const WChar* table, in
 GX_API int32_t GX_stream_delete_rowW(GX_STREAM* stream, const WChar* table, int32_t feature_id);
 
 /*
- * Rows that a where clause finds; null or an empty one means all. The clause may have markers,
- * which take the values of GX_stream_set_dynamic_bind, and go on with an order and a limit.
- * GX_stream_delete_table and the log files' rows wait for GX_stream_execute; the values of
- * GX_stream_delete_from_table are bound before, and stay bound until the stream is closed. A log
- * file of another table is refused (GXE_INVALID_PARAMETER): other rows have the same ids.
+ * Rows that a where clause finds; null or an empty one means all. The clause is SQL, and may go on
+ * with an order and a limit. What comes from outside has a marker there, which takes the value of
+ * GX_stream_set_dynamic_bind. GX_stream_delete_table and the log files' rows wait for
+ * GX_stream_execute; the values of GX_stream_delete_from_table are bound before, and stay bound
+ * until the stream is closed. A log file of another table is refused (GXE_INVALID_PARAMETER): other
+ * rows have the same ids.
  */
 GX_API int32_t GX_stream_delete_from_table(GX_STREAM* stream, const char* table,
                                            const char* where_clause);
@@ -352,7 +353,8 @@ GX_API int32_t GX_stream_update_branch_by_logfile(GX_STREAM* stream, GX_LOG fes,
  * refused (GXE_INVALID_PARAMETER), unless one of the two is a view. The order of the rows is no
  * part of a where clause: GX_queryinfo_set_by_clause takes it. NULLs, LIKE and capitals are not the
  * same to all databases (query.h). A reference for the results (GX_stream_set_output_coordref) is
- * set before the definition.
+ * set before the definition. Columns to read and clauses are SQL, also where they are only names:
+ * query.h tells how a name from outside gets there.
  *
  * A shape that SQL computes, as in "SELECT coalesce(shape, old_shape)", comes as a blob: of
  * PostgreSQL for GX_shape_generate_from_WKB, of SQLite for GX_shape_generate_from_sqliteblob, and
@@ -613,10 +615,12 @@ GX_API int32_t GX_stream_flush_buffered_writes(GX_STREAM* stream);
  * has can't be read, nor can such a mean in PostgreSQL: `CAST(sum(n) AS bigint)` and
  * `CAST(avg(n) AS double precision)` can.
  *
- * How many rows an UPDATE or a DELETE has changed tells `RETURNING id`: each of them is a row of the
- * result, and GXE_STREAM_FINISHED at once means none.
+ * How many rows an UPDATE or a DELETE has changed tells `RETURNING id`: each of them is a row of
+ * the result, and GXE_STREAM_FINISHED at once means none.
  */
 GX_API int32_t GX_stream_fetch(GX_STREAM* stream);
+/* One row. The columns are SQL, as those of GX_stream_query: a name from outside stands in double
+ * quotes (query.h). */
 GX_API int32_t GX_stream_fetch_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,
                                       int16_t num_attributes, const WChar* const* columns);
 GX_API int32_t GX_stream_fetch_rowW(GX_STREAM* stream, const WChar* table, int32_t feature_id,

@@ -4,7 +4,8 @@
 
 #include "kob/query.h"
 
-/* The columns come from the tables of the construct. With `view_columns` they get other names. */
+/* The columns come from the tables of the construct; `table_columns` are SQL (query.h). With
+ * `view_columns` they get other names. */
 GX_API int32_t GX_table_create_viewW(GX_CONNECTION* handle, const WChar* view,
                                      int16_t num_view_columns, int16_t num_table_columns,
                                      const WChar* const* view_columns,
@@ -34,9 +35,9 @@ GX_API void GX_table_free_registered_views(int32_t count, WChar** view_list);
  * Server and SAP HANA are asked: for others the answer is always 0. */
 GX_API int32_t GX_table_verify_exists_hard_dependency(GX_CONNECTION* handle, const WChar* table);
 
-/* The view that shows a table with versions as one of its versions. Columns that GX_table_add_column
- * and its like add to the table, or GX_table_rename_column renames, are so in the view, too. Of
- * others, which SQL has added, it knows once it was deleted and made anew.
+/* The view that shows a table with versions as one of its versions. Columns that
+ * GX_table_add_column and its like add to the table, or GX_table_rename_column renames, are so in
+ * the view, too. Of others, which SQL has added, it knows once it was deleted and made anew.
  *
  * PostgreSQL finds neighbours there by an index only when it is asked for each row by itself:
  *

@@ -111,8 +111,8 @@ std::string reason_of(sqlite3* database, const std::string& path, int code) {
   switch (code & 0xff) {
     case SQLITE_ERROR:
       return calls_spatialite(sqlite3_errmsg(database))
-                 ? "that is SpatiaLite's, and the table takes rows once its library is loaded: set "
-                   "GX_ALLOW_LOAD_EXTENSION, then SELECT load_extension('mod_spatialite')"
+                 ? "that is SpatiaLite's, and the table takes rows once its library is loaded: "
+                   "call GX_connection_load_extension with \"mod_spatialite\""
                  : "";
     case SQLITE_IOERR:
       return is_device(path) ? path + " is no file" : "";

@@ -46,6 +46,32 @@ bool goes_by_file(std::string_view function) {
   return function.starts_with("kob_") && std::ranges::count(kFunctions, function) != 0;
 }
 
+// Who ends a transaction undoes what the client has written, or commits it too soon.
+bool is_write(int action) {
+  constexpr int kWrites[] = {SQLITE_INSERT,     SQLITE_UPDATE,       SQLITE_DELETE,
+                             SQLITE_DROP_TABLE, SQLITE_DROP_VIEW,    SQLITE_DROP_VTABLE,
+                             SQLITE_DROP_INDEX, SQLITE_DROP_TRIGGER, SQLITE_ALTER_TABLE,
+                             SQLITE_ATTACH,     SQLITE_DETACH,       SQLITE_TRANSACTION,
+                             SQLITE_SAVEPOINT};
+  return std::ranges::count(kWrites, action) != 0;
+}
+
+// The tables behind a full-text or spatial index that a statement writes, and the index of a table
+// of SpatiaLite, which is kept by a function.
+bool belongs_to(std::string_view table, std::string_view written) {
+  constexpr std::string_view kParts[] = {"_data",   "_idx",      "_content", "_docsize",
+                                         "_config", "_segments", "_segdir",  "_stat",
+                                         "_node",   "_rowid",    "_parent"};
+  const auto begins = [](std::string_view text, std::string_view with) {
+    return text.size() >= with.size() &&
+           sqlite3_strnicmp(text.data(), with.data(), static_cast<int>(with.size())) == 0;
+  };
+  if (begins(table, written) && std::ranges::count(kParts, table.substr(written.size())))
+    return true;
+  return begins(table, "idx_") && begins(table.substr(4), written) &&
+         table.substr(4 + written.size()).starts_with('_');
+}
+
 // Others may change the schema again and again; SQLite gives up sooner or later.
 constexpr int kMostTries = 100;
 
@@ -145,6 +171,22 @@ bool Results::Beginning::may_prepare_anew() {
     return true;
   needs_other_words_ = true;
   return false;
+}
+
+bool Results::may_do_beside(int action, const char* name, const char* function) {
+  // Before it runs it is the statement itself that is prepared anew.
+  if (!running_ || !sqlite3_stmt_busy(running_->handle)) return true;
+  if (action == SQLITE_FUNCTION && sqlite3_stricmp(function, "load_extension") == 0)
+    return false;  // a full-text table can name it for its texts
+  const bool is_at_risk = has_extensions_ && running_->may_call_strangers;
+  if (!is_at_risk || running_->calls_nobody || !is_write(action)) return true;
+  constexpr int kFirstAttached = 2;  // behind "main" and "temp"
+  if (!sqlite3_db_name(sqlite3_db_handle(running_->handle), kFirstAttached)) return true;
+  const std::string_view table = name ? name : "";
+  // SQLite tells of a virtual table that is used for the first time as if it were made.
+  return table == "sqlite_master" || table == "sqlite_temp_master" ||
+         std::ranges::any_of(running_->writes,
+                             [&](std::string_view written) { return belongs_to(table, written); });
 }
 
 // SQLite lets nobody wait for a writer who reads already: he would write over what he has not seen.
@@ -247,8 +289,11 @@ int StatementCache::listen(void* cache, int action, const char* first, const cha
   if (part && action == SQLITE_READ && sqlite3_stricmp(first, "sqlite_stmt") == 0)
     return SQLITE_DENY;
   auto& self = *static_cast<StatementCache*>(cache);
-  if (!self.prepared_now_) return self.results.may_prepare_anew() ? SQLITE_OK : SQLITE_DENY;
   try {
+    if (!self.prepared_now_)
+      return self.results.may_do_beside(action, first, second) && self.results.may_prepare_anew()
+                 ? SQLITE_OK
+                 : SQLITE_DENY;
     note(self.prepared_now_, action, first, second, schema ? schema : "");
     if (part) note_part(self.prepared_now_, action, second, schema ? schema : "", part);
     return SQLITE_OK;
@@ -261,6 +306,7 @@ int StatementCache::listen(void* cache, int action, const char* first, const cha
 void StatementCache::note(Prepared* statement, int action, const char* first, const char* second,
                           std::string_view schema) {
   const std::string_view name = first ? first : "";
+  statement->may_call_strangers |= !schema.empty() && schema != "main" && schema != "temp";
   switch (action) {
     case SQLITE_READ:
       add_once(statement->reads, without_part(name));
@@ -298,6 +344,11 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
     case SQLITE_SELECT:
     case SQLITE_RECURSIVE:
       break;
+    case SQLITE_CREATE_VTABLE:
+    case SQLITE_ALTER_TABLE:
+      statement->calls_nobody = true;
+      statement->changes_everything = true;
+      break;
     case SQLITE_ATTACH:
     case SQLITE_DETACH:
       statement->changes_attached = true;
@@ -310,6 +361,7 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
 void StatementCache::note_part(Prepared* statement, int action, const char* function,
                                std::string_view schema, const char* part) {
   if (!schema.empty()) add_table(statement->parts, schema, part);
+  statement->may_call_strangers |= action == SQLITE_FUNCTION;
   if (action == SQLITE_FUNCTION && goes_by_file(function)) add_once(statement->callers, part);
 }
 

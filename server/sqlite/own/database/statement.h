@@ -91,6 +91,8 @@ struct Prepared {
   bool is_commit = false;
   bool is_begin = false;
   bool loads_extension = false;
+  bool may_call_strangers = false;  // reads or writes attached files, or views and triggers call
+  bool calls_nobody = false;        // makes or renames a table, and those behind it, without rows
   bool sets_journal_mode = false;
   bool says_replace = false;   // in its own text, and not in that of a trigger
   bool sets_patience = false;  // how long it waits for others
@@ -170,6 +172,11 @@ class Results {
   std::function<bool()> have_others_changed_tables;
 
   bool may_prepare_anew() { return !beginning_ || beginning_->may_prepare_anew(); }
+  // May functions and virtual tables do this while a statement runs? The views, triggers and
+  // full-text tables of an attached file can call any function of an extension, and some of these
+  // write wherever they are told to, also for a SELECT. So there they change nothing but the
+  // indexes of what the statement itself writes.
+  bool may_do_beside(int action, const char* name, const char* function);
   void put_aside() { put_aside(nullptr); }
 
   // A failure that nobody asks about would pass for "there is none": a name that is free, a table
@@ -208,7 +215,9 @@ class Results {
   // The next step of a statement, whose functions see its file meanwhile.
   int step(const Prepared& statement) {
     FileAtWork* const before = std::exchange(at_work, statement.file.get());
+    const Prepared* const outer = std::exchange(running_, &statement);
     const int code = sqlite3_step(statement.handle);
+    running_ = outer;
     at_work = before;
     return code;
   }
@@ -228,6 +237,7 @@ class Results {
 
   std::vector<Result*> open_;
   Beginning* beginning_ = nullptr;
+  const Prepared* running_ = nullptr;
   AsSeen* as_seen_ = nullptr;
   bool is_writer_ = false;       // this session has written since it had a result
   bool has_extensions_ = false;  // whose functions may write, though SQLite takes them for readers
@@ -432,10 +442,7 @@ class Statement {
       results().note(sqlite3_db_handle(get()), code, sqlite3_sql(get()));
     return code == SQLITE_ROW;
   }
-  int go_on() {
-    const bool is_at_work = results().at_work == statement_->file.get();
-    return is_at_work ? sqlite3_step(get()) : results().step(*statement_);
-  }
+  int go_on() { return results().step(*statement_); }
   int begin() {
     return binding_ ? std::exchange(binding_, SQLITE_OK) : results().begin(*statement_);
   }
