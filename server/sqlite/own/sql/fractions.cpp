@@ -273,8 +273,9 @@ void Fractions::keep_rest_kept(const SqlExpression& e) {
   const std::string_view first = e.parts[0].text, second = e.parts[1].text;
   const std::string_view all(first.data(), second.data() + second.size() - first.data());
   const std::optional<int32_t> digits[] = {digits_of(e.parts[0]), digits_of(e.parts[1])};
-  if (digits[0] && digits[1]) {
-    const int32_t most = std::max(*digits[0], *digits[1]);
+  const int32_t most = std::max(digits[0].value_or(0), digits[1].value_or(0));
+  constexpr int32_t kMostDigits = 4;  // with more, 64 bits end at numbers that have them
+  if (digits[0] && digits[1] && most <= kMostDigits) {
     const std::string scale = "1" + std::string(static_cast<size_t>(most), '0');
     edits_.surround(all, "(", most ? " / " + scale + ".0)" : ")");
     for (size_t i = 0; i < 2; ++i)  // round() would make a double of a long whole number
