@@ -851,6 +851,32 @@ TEST_F(Dates, AreCountedFromAndTo) {
     EXPECT_EQ(ids("SELECT id FROM trips WHERE " + std::string(condition)), refused) << condition;
 }
 
+// "9999-12-31" stands for what has no end, and SQLite's own functions know no day behind it.
+TEST_F(Dates, HavePartsBehindTheYear9999) {
+  ASSERT_EQ(run("CREATE TABLE lent (id integer, until date, ends timestamp)"), 0);
+  ASSERT_EQ(run("INSERT INTO lent VALUES (1, '9999-12-31', '9999-12-31 18:30'), "
+                "(2, '2030-06-30', '2030-06-30 18:30'), (3, NULL, NULL)"),
+            0);
+  constexpr Case kCases[] = {
+      {"EXTRACT(YEAR FROM until + 1) > 2020", "12"},
+      {"EXTRACT(YEAR FROM until + 1) = 10000", "1"},
+      {"EXTRACT(YEAR FROM until + 1) = 2030 AND EXTRACT(MONTH FROM until + 1) = 7", "2"},
+      {"EXTRACT(DOW FROM until + 1) = 6 AND EXTRACT(WEEK FROM until + 1) = 52", "1"},
+      {"EXTRACT(QUARTER FROM until + 1) = 1 AND EXTRACT(DOY FROM until + 1) = 1", "1"},
+      {"EXTRACT(HOUR FROM ends + INTERVAL '1 day') = 18", "12"},
+      {"EXTRACT(YEAR FROM ends + INTERVAL '1 month') = 10000", "1"},
+      {"EXTRACT(EPOCH FROM ends + INTERVAL '1 day') = 253402367400", "1"},
+      {"CAST(until + 1 AS text) = '10000-01-01'", "1"},
+      {"CAST(ends + INTERVAL '6 hours' AS text) = '10000-01-01 00:30:00'", "1"},
+      {"id IN (SELECT q.id FROM (SELECT id, until + 1 AS next FROM lent) q WHERE "
+       "EXTRACT(YEAR FROM next) > 2020)",
+       "12"},
+  };
+  for (const auto& [condition, expected] : kCases)
+    EXPECT_EQ(ids("SELECT id FROM lent WHERE " + std::string(condition) + " ORDER BY id"), expected)
+        << condition;
+}
+
 TEST_F(Dates, MeetBoundNumbersOfDays) {
   KOB_ONLY_SQLITE("PostgreSQL takes them for intervals");
   const auto update = [&](const char* sql, int32_t type, int32_t size, const void* value) {

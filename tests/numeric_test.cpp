@@ -246,6 +246,37 @@ TEST_F(Numeric, IsDividedAsFractions) {
   EXPECT_EQ(value("SELECT count(*) FROM t"), "0");
 }
 
+// Definitions have no functions of ours, and another text for the same.
+TEST_F(Numeric, LeavesTheSameRestInViewsAndComputedColumns) {
+  ASSERT_EQ(run("CREATE TABLE t (i integer, n numeric(18), x numeric(12,2), any_x numeric)"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (10, 123456789012345678, 8, 123456789012345678)"), 0);
+  const struct {
+    const char *expression, *rest;
+  } kRests[] = {
+      {"n % 7", "1"},
+      {"any_x % 7", "1"},
+      {"-n % 7 + 1", "0"},
+      {"mod(i + 1, 3)", "2"},
+      {"mod(x + 1.55, 0.5)", "0.05"},
+      {"(x * 2000000.000000000000) % 7", "2"},
+      {"(x / 7) % 3 - 1 > 0.14285714285", "1"},
+      {"((((x / 7) % 3) % 0.9) % 0.8) % 0.7 > 0.24285714285", "1"},
+  };
+  for (const auto& [expression, rest] : kRests) {
+    const std::string e(expression);
+    EXPECT_EQ(value("SELECT " + e + " FROM t"), rest) << e;
+    ASSERT_EQ(run(("CREATE VIEW v AS SELECT " + e + " AS r FROM t").c_str()), 0) << e;
+    EXPECT_EQ(value("SELECT r FROM v"), rest) << e;
+    EXPECT_EQ(value("SELECT count(*) FROM v JOIN t ON v.r = (" + e + ")"), "1") << e;
+    ASSERT_EQ(run("DROP VIEW v"), 0);
+  }
+  ASSERT_EQ(run("CREATE TABLE c (n numeric(18), r double precision GENERATED ALWAYS AS (n % 7) "
+                "STORED)"),
+            0);
+  ASSERT_EQ(run("INSERT INTO c (n) VALUES (123456789012345678)"), 0);
+  EXPECT_EQ(value("SELECT r FROM c"), "1");
+}
+
 TEST_F(Numeric, IsDescribedAsInPostgresql) {
   ASSERT_EQ(
       run("CREATE TABLE t (x numeric(12,2), n numeric(18), long_n numeric(19), any_x numeric)"), 0);

@@ -262,8 +262,6 @@ void give_new_date(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_double(context, *day);
 }
 
-constexpr int kLengthOfDay = 10;
-
 }  // namespace
 
 std::string text_of_date(double held_day, int32_t size) {
@@ -280,9 +278,11 @@ std::string text_of_date(double held_day, int32_t size) {
     length += snprintf(text + length, sizeof text - length, ".%03d", milliseconds);
     while (text[length - 1] == '0') --length;
   }
-  const int begin = size == GX_SIZE_TIME_ONLY ? kLengthOfDay + 1 : 0;
-  const int end = size == GX_SIZE_DATE_ONLY ? kLengthOfDay : length;
-  return std::string(text + begin, text + end) + (is_before_christ ? " BC" : "");
+  const char* const behind_day =
+      std::find(text, text + length, ' ');  // the year 10000 has 5 digits
+  const char* const begin = size == GX_SIZE_TIME_ONLY ? behind_day + 1 : text;
+  const char* const end = size == GX_SIZE_DATE_ONLY ? behind_day : text + length;
+  return std::string(begin, end) + (is_before_christ ? " BC" : "");
 }
 
 std::string why_no_date(std::string_view text) {
@@ -291,10 +291,43 @@ std::string why_no_date(std::string_view text) {
 
 namespace {
 
+// "until + 1", where that is 9999-12-31: SQLite's own functions have no such day. Years are the
+// same after 400 of them, to the days of the week. What lies still farther is no date to anybody.
+constexpr double kDaysOf400Years = 146'097;
+bool is_behind_end(Cell value) {
+  return value.is_number() && value.real() >= kEnd && value.real() < kEnd + kDaysOf400Years;
+}
+bool may_have_parts(Cell value) {
+  return is_behind_end(value) || (value.is_number() && is_known(value.real()));
+}
+
+void give_same_day(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  if (!is_behind_end(value)) return sqlite3_result_value(context, value.get());
+  sqlite3_result_double(context, value.real() - kDaysOf400Years);
+}
+
+std::optional<double> day_with_parts(Cell value) {
+  if (value.type() == SQLITE_TEXT) return moment_in(value.bytes());
+  return may_have_parts(value) ? std::optional(value.real()) : std::nullopt;
+}
+
+void give_julian_day(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (const auto day = day_with_parts(arguments[0])) sqlite3_result_double(context, *day);
+}
+
+void give_year(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const auto day = day_with_parts(arguments[0]);
+  if (!day) return;
+  GX_TM date{};
+  int32_t milliseconds = 0;
+  GXS_TmFromOleDate(ole_date_of(*day, 0), &milliseconds, &date);
+  sqlite3_result_int(context, date.tm_year + 1900);
+}
+
 void give_text(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
-  if (!value.is_number() || !is_known(value.real()))
-    return sqlite3_result_value(context, value.get());
+  if (!may_have_parts(value)) return sqlite3_result_value(context, value.get());
   const std::string text = text_of_date(value.real(), sqlite3_value_int(arguments[1]));
   sqlite3_result_text(context, text.data(), static_cast<int>(text.size()), SQLITE_TRANSIENT);
 }
@@ -450,6 +483,9 @@ void add_date_functions(sqlite3* database) {
   add_function<give_new_date>(database, "kob_new_date", 2, kFlags);
   add_function<give_certain_date>(database, "kob_certain_date", 1, kFlags);
   add_function<give_text>(database, "kob_date_text", 2, kFlags);
+  add_function<give_same_day>(database, "kob_same_day", 1, kFlags);
+  add_function<give_julian_day>(database, "kob_julian_day", 1, kFlags);
+  add_function<give_year>(database, "kob_year", 1, kFlags);
   add_function<give_new_moment>(database, "kob_new_moment", 1, kFlags);
   add_function<give_utc_moment>(database, "kob_utc_moment", 1, kFlags);
   add_function<give_any_moment>(database, "kob_any_moment", 1, kFlags);

@@ -61,6 +61,9 @@ std::string julian_day_in_sql(double held_day);
 // kob_new_date(value, size): the same for a value that is written. What is no date is an error, and
 // of a date it keeps the half that the column has.
 // kob_date_text(date, size): as text_of_date().
+// kob_julian_day(date), kob_year(date): as SQLite's julianday() and strftime('%Y'), also for days
+// that a sum has behind the year 9999. kob_same_day(date): such a day 400 years before, in which
+// all but the year is the same; others as they are.
 // kob_certain_date(date): as it is, but what can only be a number of days is an error.
 // kob_new_moment(date): what a column of GX_TIMESTAMP_TZ holds for a date, which is in UTC, or for
 // a text of a moment. Another value is an error, which kob_any_moment(date) leaves as it is.

@@ -338,21 +338,33 @@ void DatedStatement::refuse_difference(const SqlExpression& e) {
            "seconds");
 }
 
-// Of "strftime('%Y', seen)" and its like that is `seen`; null for what has none.
-static const SqlExpression* date_with_parts(const SqlExpression& e) {
-  if (e.calls("strftime")) return &e.parts[1];
-  if (e.calls("julianday")) return &e.parts[0];
+// "strftime('%Y', seen)" and its like within what EXTRACT has become; null where there is none.
+static const SqlExpression* call_for_part(const SqlExpression& e) {
+  if (e.calls("strftime") || e.calls("julianday")) return &e;
   for (const SqlExpression& part : e.parts)
-    if (const SqlExpression* date = date_with_parts(part)) return date;
+    if (const SqlExpression* call = call_for_part(part)) return call;
   return nullptr;
+}
+
+// EXTRACT(YEAR FROM until + 1), where that may lie behind the year 9999, with which SQLite's own
+// functions end. A column has no such day, and perhaps an index by its parts.
+void DatedStatement::reach_behind_end(const SqlExpression& call, const SqlExpression& date) {
+  const bool is_column = date.kind == Kind::kName && !types_.declaration(date).empty();
+  if (is_kept_ || is_column || dated(date).is_text) return;
+  if (call.calls("julianday")) return edits_.replace(call.word, "kob_julian_day");
+  if (call.parts[0].text == "'%Y'") return edits_.rewrite(call.text, date.text, "kob_year(", ")");
+  surround(date.text, "kob_same_day(", ")");
 }
 
 // EXTRACT(EPOCH FROM lasted), where that is 0.5: SQLite takes it for half a day in the year -4713.
 void DatedStatement::look_at_part(const SqlExpression& e) {
   edits_.replace(e.word, "double");
-  const SqlExpression* date = date_with_parts(e.parts[0]);
-  if (date) refuse_doubt(*date);
-  if (!date || dated(*date) || is_difference(*date)) return;
+  const SqlExpression* const call = call_for_part(e.parts[0]);
+  if (!call) return;
+  const SqlExpression* const date = &call->parts[call->calls("strftime")];
+  refuse_doubt(*date);
+  if (is_difference(*date)) return;
+  if (dated(*date)) return reach_behind_end(*call, *date);
   const std::string text(date->text);
   if (holds_numbers(types_.of(*date).kob_type))
     refuse(text + " is a number, and no date that has parts. Of days, " + text +

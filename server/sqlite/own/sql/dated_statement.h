@@ -114,6 +114,7 @@ class DatedStatement {
   void refuse_doubt(const SqlExpression& e);
   void round_to_parts(const SqlExpression& e);
   void look_at_part(const SqlExpression& e);
+  void reach_behind_end(const SqlExpression& call, const SqlExpression& date);
   void meet(const SqlExpression& a, const SqlExpression& b, bool is_in);
   void find_by_letters(const SqlExpression& e);
   void find_bound_days(const SqlExpression& e);

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "own/database/columns.h"
@@ -49,11 +50,14 @@ class Fractions {
   void round_sum(const SqlExpression& e);
   void divide(const SqlExpression& e);
   void divide_kept(const SqlExpression& e);
+  std::optional<int32_t> digits_of(const SqlExpression& e);  // behind the point, where it is known
   void write_digits(const SqlExpression& e);
   void cast(const SqlExpression& e);
   void cast_to_whole(const SqlExpression& e, const SqlExpression& given);
   void cast_to_whole_kept(const SqlExpression& value);
   void keep_rest(const SqlExpression& e);
+  void keep_rest_kept(const SqlExpression& e);
+  std::string again(const SqlExpression& e);
   void round(const SqlExpression& e);
   void shorten(const SqlExpression& e, const std::string& function);
   void shorten_reals(const Expressions& all);
@@ -68,6 +72,7 @@ class Fractions {
   std::unique_ptr<ExpressionTypes> types_by_markers_;  // where all that is bound is whole
   SqlEdits edits_;
   std::set<const SqlExpression*> parts_;  // of what is rounded as a whole
+  bool is_again_ = false;                 // see there
 };
 
 // What it gives has as many digits as its parts, but for the last ones of a double.
@@ -146,12 +151,13 @@ void Fractions::divide(const SqlExpression& e) {
   }
 }
 
+std::optional<int32_t> Fractions::digits_of(const SqlExpression& e) {
+  const ExpressionType type = types_.of(e);
+  return holds_whole_numbers(type.kob_type) && !is_numeric(type) ? 0 : digits_behind_point(type);
+}
+
 // As whole numbers of the least part that both have: equal ratios are the same double then.
 void Fractions::divide_kept(const SqlExpression& e) {
-  const auto digits_of = [this](const SqlExpression& part) -> std::optional<int32_t> {
-    const ExpressionType type = types_.of(part);
-    return holds_whole_numbers(type.kob_type) && !is_numeric(type) ? 0 : digits_behind_point(type);
-  };
   const std::optional<int32_t> first = digits_of(e.parts[0]), second = digits_of(e.parts[1]);
   if (!first || !second) {
     shorten(e, "");
@@ -256,13 +262,44 @@ void Fractions::keep_rest(const SqlExpression& e) {
     edits_.replace(e.word, is_kept_ || is_whole ? "" : "kob_remainder");
   else if (!is_kept_)
     edits_.surround(all, "kob_remainder(", ")");
-  if (is_whole) return edits_.replace(sign, " % ");
-  if (!is_kept_) return edits_.replace(sign, ", ");
-  // Both in millionths, which are whole.
+  if (!is_kept_ && !is_whole) return edits_.replace(sign, ", ");
   if (e.kind == Kind::kFunction) edits_.replace(sign, " % ");
-  edits_.surround(all, "(", " / 1000000.0)");
+  if (!is_whole) return keep_rest_kept(e);
+  for (const SqlExpression& part : e.parts) edits_.surround(part.text, "(", ")");
+}
+
+// SQLite's own "%" is for whole numbers: so both are counted in the least part that they have.
+void Fractions::keep_rest_kept(const SqlExpression& e) {
+  const std::string_view first = e.parts[0].text, second = e.parts[1].text;
+  const std::string_view all(first.data(), second.data() + second.size() - first.data());
+  const std::optional<int32_t> digits[] = {digits_of(e.parts[0]), digits_of(e.parts[1])};
+  const int32_t most = std::max(digits[0].value_or(0), digits[1].value_or(0));
+  constexpr int32_t kMostDigits = 4;  // with more, 64 bits end at numbers that have them
+  if (digits[0] && digits[1] && most <= kMostDigits) {
+    const std::string scale = "1" + std::string(static_cast<size_t>(most), '0');
+    edits_.surround(all, "(", most ? " / " + scale + ".0)" : ")");
+    for (size_t i = 0; i < 2; ++i)  // round() would make a double of a long whole number
+      edits_.surround(e.parts[i].text, *digits[i] ? "round((" : "((",
+                      most ? ") * " + scale + ")" : "))");
+    return;
+  }
+  // A third has 15 digits, as a text does. The exponent tells how many stand behind the point.
+  const std::string scale =
+      "CAST('1e' || max(0, 14 - substr(printf('%.14e', " + again(e.parts[0]) + "), -3)) AS numeric";
+  edits_.surround(all, "(", " / " + scale + " real))");
   for (const SqlExpression& part : e.parts)
-    edits_.surround(part.text, "CAST(round((", ") * 1000000) AS integer)");
+    edits_.surround(part.text, "CAST(CAST((", ") * " + scale + ") AS text) AS numeric)");
+}
+
+// The text of a part for a second place beside its own, which tells how long the number is.
+std::string Fractions::again(const SqlExpression& e) {
+  // Such places would lie within each other, and each makes the text longer by a multiple.
+  if (is_again_) return "100";
+  is_again_ = true;
+  SqlEdits around = std::exchange(edits_, SqlEdits(e.text));
+  visit(e, [this](const SqlExpression& part) { look_at(part); });
+  is_again_ = false;
+  return std::exchange(edits_, std::move(around)).text();
 }
 
 // As a text 5 is "5.00", and not "5.0".

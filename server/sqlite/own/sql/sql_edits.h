@@ -42,7 +42,7 @@ class SqlEdits {
     bool is_end;
     std::string text;
   };
-  const std::string_view sql_;
+  std::string_view sql_;
   std::vector<Edit> edits_;
 };
 

@@ -1012,15 +1012,6 @@ namespace {
 
 using Show = std::function<void(const SqlExpression&)>;
 
-void visit(const SqlQuery& query, const Show& show);
-
-void visit(const SqlExpression& e, const Show& show) {
-  if (e.kind != SqlExpression::Kind::kNone) show(e);
-  for (const SqlExpression& part : e.parts) visit(part, show);
-  for (const SqlExpression& other : e.others) visit(other, show);
-  if (e.query) visit(*e.query, show);
-}
-
 void visit(const SqlQuery& query, const Show& show) {
   for (const SqlQuery::Named& named : query.named) visit(*named.query, show);
   for (const auto& select : query.selects) {
@@ -1036,6 +1027,13 @@ void visit(const SqlQuery& query, const Show& show) {
 }
 
 }  // namespace
+
+void visit(const SqlExpression& e, const Show& show) {
+  if (e.kind != SqlExpression::Kind::kNone) show(e);
+  for (const SqlExpression& part : e.parts) visit(part, show);
+  for (const SqlExpression& other : e.others) visit(other, show);
+  if (e.query) visit(*e.query, show);
+}
 
 void visit(const SqlStatement& statement, const Show& show) {
   visit(statement.query(), show);

@@ -181,6 +181,7 @@ class SqlStatement {
 
 // Shows each expression, those of sub-selects too, and one before its parts.
 void visit(const SqlStatement& statement, const std::function<void(const SqlExpression&)>& show);
+void visit(const SqlExpression& e, const std::function<void(const SqlExpression&)>& show);
 // All of its queries, wherever they stand.
 std::vector<const SqlQuery*> queries_of(const SqlStatement& statement);
 

@@ -189,6 +189,7 @@ constexpr NamedRule kFunctionRules[] = {
     {"total", {RuleWay::kFraction}},
     {"round", {RuleWay::kFraction}},
     {"julianday", kFloat64},
+    {"kob_julian_day", kFloat64},
     {"percent_rank", kFloat64},
     {"cume_dist", kFloat64},
     {"acos", kFloat64},
