@@ -375,6 +375,45 @@ TEST_F(PostgresqlUsers, ChangeOnlyTheirOwnLocksAndLogFiles) {
   EXPECT_STREQ(towns, "cities");
 }
 
+// Others may take the name under which a program looks for its own list.
+TEST_F(PostgresqlUsers, ChangeNoRowsThatOthersHaveListedWithoutTheRight) {
+  make_towns();
+  const std::string anna = new_user("anna"), mallory = new_user("mallory");
+  store_.psql("GRANT SELECT, UPDATE, DELETE ON towns TO " + anna + "; GRANT SELECT ON towns TO " +
+              mallory);
+  char towns[420] = "towns";
+  int32_t log = 0;
+  {
+    User other(connect(mallory));
+    ASSERT_EQ(
+        GX_log_open(other.handle, "outdated", towns, GX_LOGFILE_WRITE, GX_LOGFILE_PERSISTENT, &log),
+        0);
+    ASSERT_EQ(GX_log_add_id64(other.handle, log, 1), 0);
+  }
+  const WChar* columns[] = {u"name"};
+  // An administrator has the rights of all, but the list is still that of somebody else.
+  for (GX_CONNECTION* user : {connect(anna), new_connection()}) {
+    GX_STREAM* stream = nullptr;
+    ASSERT_EQ(GX_stream_create(user, &stream), 0);
+    ASSERT_EQ(GX_log_open(user, "outdated", towns, GX_LOGFILE_READ, GX_LOGFILE_PERSISTENT, &log),
+              0);
+    EXPECT_EQ(GX_stream_delete_table_by_logfile(stream, log, u"towns", nullptr), GXE_NO_PERMISSION);
+    EXPECT_EQ(GX_stream_execute(stream), GXE_NO_PERMISSION);
+    EXPECT_EQ(GX_stream_close(stream, 1), 0);
+    EXPECT_EQ(GX_stream_update_table_by_logfile(stream, log, u"towns", 1, columns, nullptr),
+              GXE_NO_PERMISSION);
+    EXPECT_EQ(GX_stream_close(stream, 1), 0);
+    // Who may change the rows may list them for others.
+    store_.psql("GRANT DELETE ON towns TO " + mallory);
+    EXPECT_EQ(GX_stream_delete_table_by_logfile(stream, log, u"towns", u"name = 'Thun'"), 0);
+    EXPECT_EQ(GX_stream_execute(stream), GXE_NO_ROWS_DELETED);
+    store_.psql("REVOKE DELETE ON towns FROM " + mallory);
+    GX_stream_free(stream);
+    GX_connection_free(user);
+  }
+  EXPECT_EQ(store_.psql("SELECT name FROM towns"), "Bern");
+}
+
 TEST_F(PostgresqlUsers, SeeTheLocksOfAll) {
   GX_LOCKINFO *filter = nullptr, **locks = nullptr;
   int32_t count = 0;
