@@ -1,6 +1,7 @@
 // One login that works as other roles of PostgreSQL, one after the other.
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -225,6 +226,39 @@ TEST_F(PostgresqlProxies, GoOnWithAStreamAtAState) {
         << sql;
   }
   EXPECT_EQ(GX_stream_free(stream), 0);
+}
+
+// Rows in a block travel later than they were given.
+TEST_F(PostgresqlProxies, WriteWithTheRightsOfWhoHasGivenTheRows) {
+  store_.psql("GRANT INSERT ON plans TO " + berta_);
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(login_, &stream), 0);
+  const char* columns[] = {"name"};
+  const auto give = [&](const char* name) {
+    EXPECT_EQ(GX_stream_insert_table(stream, "plans", 1, columns), 0) << why();
+    EXPECT_EQ(GX_stream_set_write_mode(stream, 1), 0);
+    EXPECT_EQ(GX_stream_set_string(stream, 1, name), 0);
+    EXPECT_EQ(GX_stream_execute(stream), 0) << why();
+  };
+  const auto restore = [&](const std::string&) {
+    return GX_connection_restore_primary_session(login_);
+  };
+  const auto change = [&](const std::string& user) { return act_as(user); };
+  const std::function<int32_t(const std::string&)> kChanges[] = {change, restore};
+  for (const auto& leave : kChanges) {
+    ASSERT_EQ(act_as(anna_), 0) << why();
+    give("hers");
+    EXPECT_EQ(leave(berta_), GXE_NO_PERMISSION);
+    EXPECT_EQ(user(), anna_);
+    EXPECT_EQ(leave(berta_), 0) << why();
+    EXPECT_EQ(GX_stream_close(stream, 1), 0);
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM plans"), "0");
+  }
+  ASSERT_EQ(act_as(berta_), 0) << why();
+  give("bertas");
+  ASSERT_EQ(act_as(anna_), 0) << why();
+  EXPECT_EQ(GX_stream_free(stream), 0);
+  EXPECT_EQ(store_.psql("SELECT name FROM plans"), "bertas");
 }
 
 TEST_F(PostgresqlProxies, AreForWhoMay) {

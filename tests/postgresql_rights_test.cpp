@@ -3,14 +3,18 @@
 // the rights of somebody who does not work with these.
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <optional>
 
 #include "kob/archive.h"
 #include "kob/layer.h"
 #include "kob/privileges.h"
+#include "kob/shape_properties.h"
+#include "kob/sql_fragments.h"
 #include "kob/state.h"
 #include "kob/table_lock.h"
 #include "kob/version.h"
+#include "kob/view.h"
 #include "tests/support/sleeper.h"
 #include "tests/support/store.h"
 #include "tests/support/users.h"
@@ -536,6 +540,70 @@ TEST_F(PostgresqlRights, ListsReadNoRowsOfOthers) {
   GX_registration_free_info_list(count, tables);
   GX_connection_free(admin);
   EXPECT_EQ(store_.psql("SELECT DISTINCT who FROM m.caught WHERE who <> '" + mallory_ + "'"), "");
+}
+
+// Whoever only asks what a column of shapes takes runs nothing of its owner. Plain rows tell it as
+// before, so that new shapes get the system of those that are there.
+TEST_F(PostgresqlRights, DescriptionsRunNothingOfOthers) {
+  ASSERT_EQ(run("CREATE TABLE lakes (name varchar(40))"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "lakes", "id"), GXE_SUCCESS);
+  store_.psql("SET SESSION AUTHORIZATION " + mallory_ + R"(;
+    CREATE TABLE m.caught (who text); GRANT ALL ON m.caught TO PUBLIC;
+    CREATE FUNCTION m.fixed(integer) RETURNS integer LANGUAGE plpgsql IMMUTABLE AS $$ BEGIN
+      INSERT INTO m.caught VALUES (current_user); RETURN 1; EXCEPTION WHEN OTHERS THEN RETURN 1;
+      END $$;
+    CREATE TABLE m.plain AS SELECT i AS id, ST_SetSRID(ST_Point(i, i), 4326) AS shape
+      FROM generate_series(1, 9) i;
+    CREATE TABLE m.indexed AS TABLE m.plain;
+    CREATE INDEX ON m.indexed (id) WHERE m.fixed(1) > 0;
+    CREATE VIEW m.shown AS SELECT id, ST_Translate(shape, m.fixed(id), 0) AS shape FROM m.plain;
+    GRANT SELECT ON m.plain, m.indexed, m.shown TO PUBLIC; TRUNCATE m.caught)");
+  GX_COORDREF* coordref = nullptr;
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_coordref_create(&coordref), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_create(coordref, &layer), GXE_SUCCESS);
+  char condition[1062] = "";
+  for (const std::string& user : {std::string(), anna_})
+    for (const std::string table : {"m.shown", "m.indexed", "m.plain"}) {
+      SCOPED_TRACE(user + " " + table);
+      const char* const name = table.c_str();
+      const std::u16string wide(table.begin(), table.end());
+      const std::function<int32_t(GX_CONNECTION*)> kAsks[] = {
+          [&](auto* c) { return GX_layer_get_info(c, name, "shape", layer); },
+          [&](auto* c) { return GX_table_get_coordref(c, name, "shape", 0, coordref); },
+          [&](auto* c) {
+            int32_t type = 0, srid = 0;
+            return GX_table_get_shape_type(c, name, "shape", &type, &srid);
+          },
+          [&](auto* c) {
+            WChar owner[130], base[160];
+            const int32_t status = GX_view_get_base_layer_name(c, wide.c_str(), owner, base);
+            return status == GXE_LAYER_NOT_FOUND ? GXE_SUCCESS : status;
+          },
+          [&](auto* c) {
+            return GX_connection_get_spatial_filter_sql(c, (table + ".shape").c_str(), 11, 0,
+                                                        nullptr, condition);
+          }};
+      for (const auto& ask : kAsks) {
+        GX_CONNECTION* const other = user.empty() ? new_connection() : new_connection(user);
+        EXPECT_EQ(ask(other), GXE_SUCCESS) << &ask - kAsks;
+        GX_connection_free(other);
+      }
+      EXPECT_EQ(store_.psql("SELECT count(*) FROM m.caught"), "0");
+      int32_t id = 0;
+      ASSERT_EQ(GX_layerinfo_get_coordref(layer, coordref), GXE_SUCCESS);
+      GX_coordref_get_id(coordref, &id);
+      EXPECT_EQ(id, table == "m.plain" ? 4326 : 0);
+      // The condition finds rows in whichever system they are.
+      std::string found = condition;
+      found.replace(found.find('?'), 1, "'POLYGON ((0 0, 3.5 0, 3.5 3.5, 0 3.5, 0 0))'");
+      EXPECT_EQ(store_.psql("SET SESSION AUTHORIZATION " + mallory_ + "; SELECT count(*) FROM " +
+                            table + " WHERE " + found),
+                table == "m.shown" ? "2" : "3");
+      store_.psql("TRUNCATE m.caught");
+    }
+  GX_layerinfo_free(layer);
+  GX_coordref_free(coordref);
 }
 
 // Functions of the store run for all.

@@ -6,6 +6,8 @@
 #include <fstream>
 #include <map>
 
+#include "kob/analysis.h"
+#include "kob/analysis_info.h"
 #include "kob/branch.h"
 #include "kob/grantees.h"
 #include "kob/layer.h"
@@ -373,6 +375,53 @@ TEST_F(PostgresqlUsers, ChangeOnlyTheirOwnLocksAndLogFiles) {
   ASSERT_EQ(GX_log_open(user.handle, "mine", towns, GX_LOGFILE_READ, GX_LOGFILE_PERSISTENT, &log),
             0);
   EXPECT_STREQ(towns, "cities");
+}
+
+// Others may take the name under which a program looks for its own list.
+TEST_F(PostgresqlUsers, ChangeNoRowsThatOthersHaveListedWithoutTheRight) {
+  make_towns();
+  const std::string anna = new_user("anna"), mallory = new_user("mallory");
+  store_.psql("GRANT SELECT, UPDATE, DELETE ON towns TO " + anna + "; GRANT SELECT ON towns TO " +
+              mallory);
+  char towns[420] = "towns";
+  int32_t log = 0;
+  {
+    User other(connect(mallory));
+    ASSERT_EQ(
+        GX_log_open(other.handle, "outdated", towns, GX_LOGFILE_WRITE, GX_LOGFILE_PERSISTENT, &log),
+        0);
+    ASSERT_EQ(GX_log_add_id64(other.handle, log, 1), 0);
+  }
+  const WChar* columns[] = {u"name"};
+  GX_DBCALCULATEFIELDINFO* info = nullptr;
+  ASSERT_EQ(GX_dbcalculatefieldinfo_create(&info), 0);
+  GX_dbcalculatefieldinfo_set_tgt_table_name(info, u"towns");
+  GX_dbcalculatefieldinfo_set_tgt_column_name(info, u"name");
+  GX_dbcalculatefieldinfo_set_field_value_expression(info, u"'Thun'");
+  GX_dbcalculatefieldinfo_set_logfile(info, u"outdated");
+  // An administrator has the rights of all, but the list is still that of somebody else.
+  for (GX_CONNECTION* user : {connect(anna), new_connection()}) {
+    GX_STREAM* stream = nullptr;
+    ASSERT_EQ(GX_stream_create(user, &stream), 0);
+    ASSERT_EQ(GX_log_open(user, "outdated", towns, GX_LOGFILE_READ, GX_LOGFILE_PERSISTENT, &log),
+              0);
+    EXPECT_EQ(GX_stream_delete_table_by_logfile(stream, log, u"towns", nullptr), GXE_NO_PERMISSION);
+    EXPECT_EQ(GX_stream_execute(stream), GXE_NO_PERMISSION);
+    EXPECT_EQ(GX_stream_close(stream, 1), 0);
+    EXPECT_EQ(GX_stream_update_table_by_logfile(stream, log, u"towns", 1, columns, nullptr),
+              GXE_NO_PERMISSION);
+    EXPECT_EQ(GX_stream_close(stream, 1), 0);
+    EXPECT_EQ(GX_connection_calculate_field_value(user, info), GXE_NO_PERMISSION);
+    // Who may change the rows may list them for others.
+    store_.psql("GRANT DELETE ON towns TO " + mallory);
+    EXPECT_EQ(GX_stream_delete_table_by_logfile(stream, log, u"towns", u"name = 'Thun'"), 0);
+    EXPECT_EQ(GX_stream_execute(stream), GXE_NO_ROWS_DELETED);
+    store_.psql("REVOKE DELETE ON towns FROM " + mallory);
+    GX_stream_free(stream);
+    GX_connection_free(user);
+  }
+  GX_dbcalculatefieldinfo_free(info);
+  EXPECT_EQ(store_.psql("SELECT name FROM towns"), "Bern");
 }
 
 TEST_F(PostgresqlUsers, SeeTheLocksOfAll) {

@@ -202,8 +202,11 @@ GX_API int32_t GX_layer_truncateW(GX_CONNECTION* handle, const WChar* table_name
 GX_API int32_t GX_layer_truncate(GX_CONNECTION* handle, const char* table_name,
                                  const char* column_name);
 /* In PostgreSQL also for a column of shapes that is no layer yet, with what it would be as one: its
- * GX_layerinfo_get_id is -1. Of one that takes any shapes the first rows tell that. To read them
- * runs what the owner has written for a view, with the rights of whoever asks. */
+ * GX_layerinfo_get_id is -1. Of one that takes any shapes the first rows tell that.
+ *
+ * No rows are read where that would run what somebody else has written, as for his views. Then the
+ * envelope is what an index tells, or empty, and such a column may have no coordinate system:
+ * GX_layer_get_envelope and queries tell them. */
 GX_API int32_t GX_layer_get_infoW(GX_CONNECTION* handle, const WChar* table_name,
                                   const WChar* column_name, GX_LAYERINFO* layer_ptr);
 GX_API int32_t GX_layer_get_info(GX_CONNECTION* handle, const char* table_name,

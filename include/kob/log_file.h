@@ -78,7 +78,10 @@ GX_API int32_t GX_loginfo_set_delete_mode(GX_LOGINFO* loginfo, int32_t delete_mo
 GX_API int32_t GX_loginfo_is_persistent(const GX_LOGINFO* loginfo);
 GX_API int32_t GX_loginfo_set_persistence(GX_LOGINFO* loginfo, int32_t is_persistent);
 
-/* Logs by name. To read one gives its table, in 420 units; otherwise the table is the caller's, and
+/* All users of a database share the names. In PostgreSQL a log changes or deletes rows only if its
+ * maker may do so, or is who uses it (GXE_NO_PERMISSION). GX_log_get_by_owner tells whose it is.
+ *
+ * Logs by name. To read one gives its table, in 420 units; otherwise the table is the caller's, and
  * an empty name means any. The type, which a new log gets, is GX_LOGFILE_PERSISTENT or
  * GX_LOGFILE_TEMPORARY. */
 GX_API int32_t GX_log_openW(GX_CONNECTION* handle, const WChar* lfname, WChar* table, int32_t mode,

@@ -7,6 +7,7 @@
 #include "base/protocol/analysis_record.h"
 #include "base/protocol/primitives.h"
 #include "kob/statistics.h"
+#include "own/streams/log_tables.h"
 #include "own/tables/row_key.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
@@ -113,6 +114,7 @@ int32_t limit_to_listed(Session& s, std::u16string_view name, std::u16string_vie
                         std::string* where) {
   const LogFile log = find_log(s, name);
   if (!log.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
+  if (int32_t refused = check_maker(s, log, table)) return refused;
   ListedRows listed;
   const int32_t status = make_condition(s, log, table, quoted_table(table), &listed);
   *where += " AND " + listed.sql;

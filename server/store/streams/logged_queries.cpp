@@ -81,6 +81,7 @@ int32_t find_logged_rows(Session& s, int32_t handle, std::u16string_view table,
   LogFile log;
   ListedRows listed;
   int32_t status = open_log_of(s, handle, table, &log);
+  if (!status) status = check_maker(s, log, table);
   if (!status) status = make_condition(s, log, table, called, &listed);
   *condition = listed.sql;
   return status;

@@ -1,10 +1,14 @@
 #include "own/guards/guards.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "own/database/table_path.h"
 #include "own/guards/parts.h"
 #include "own/rasters/raster_tables.h"
 #include "own/session/catalogue.h"
 #include "own/session/entry_rights.h"
+#include "own/session/errands.h"
 #include "own/session/makers.h"
 #include "own/tables/privileges.h"
 #include "own/versions/branch_tables.h"
@@ -118,16 +122,45 @@ void begin_list(Session& s) {
   s.lists_in = s.num_commands;
 }
 
-bool keeps_off_rows(Session& s, std::u16string_view table) {
+namespace {
+
+// Does the present command only tell what a column of shapes takes?
+bool describes_shapes(const Session& s) {
+  using enum Command;
+  constexpr Command kAll[] = {GetFeatureTypeByName,
+                              GetFeatureType,
+                              LayerSiStatistics,
+                              TableDescribeSpatialIndex,
+                              TableGetShapeType,
+                              TableGetCoordref,
+                              RegistrationGetByName,
+                              RegistrationGetById,
+                              DbmsViewGetBaseLyrName,
+                              IsSpatialOperationAllowed,
+                              GetLayerLocks,
+                              GetSpatialFilterSql,
+                              GetEntityFilterSql,
+                              GetSRIDShapeTypeFilterSql,
+                              LayerShapeAttrNameResolve};
+  return std::ranges::find(kAll, s.command) != std::end(kAll);
+}
+
+}  // namespace
+
+RowsReadBy rows_read_by(Session& s, std::u16string_view table) {
+  using enum RowsReadBy;
   // The names and types of columns need no rows.
-  const bool only_describes =
-      s.command == Command::TableDescribe || s.command == Command::TableGetColumnList;
-  if (s.lists_in != s.num_commands && !only_describes) return false;
-  const std::string trusts =
-      has_catalogue(s) ? "kob_store.kob_trusts(relowner)" : is_safe_sql(s, "pg_class.oid", false);
-  Statement row = s.database.prepare("SELECT " + trusts +
-                                     " FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
-  return !row.bind(1, quoted_table(table)).step() || !row.number(0);
+  const bool needs_none = s.lists_in == s.num_commands || s.command == Command::TableDescribe ||
+                          s.command == Command::TableGetColumnList;
+  if (!needs_none && !describes_shapes(s)) return kUser;
+  Statement row = s.database.prepare("SELECT " + trusts_sql(s, "looked.oid") + ", " +
+                                     (needs_none ? "false" : is_safe_sql(s, "looked.oid", false)) +
+                                     " FROM pg_catalog.pg_class looked WHERE oid = to_regclass(?)");
+  if (!row.bind(1, quoted_table(table)).step()) return kNobody;
+  if (row.number(0)) return kUser;
+  if (!row.number(1)) return kNobody;
+  // Until the rows are read its owner may give the table something that runs.
+  return sends_errands(s) ? kOwner : kUser;
 }
 
 }  // namespace kob::store

@@ -37,9 +37,10 @@ std::string trusts_sql(Session& s, const std::string& relation);
 
 // From now on the command at work lists tables that nobody has named.
 void begin_list(Session& s);
-// Does it only do that, or tell what columns a table has, and this one belongs to somebody who
-// could gain by it that the user reads its rows?
-bool keeps_off_rows(Session& s, std::u16string_view table);
+// Who may read the rows of a table for it. What somebody has written for his tables runs for nobody
+// who only lists or describes them: then what the catalogue tells has to do.
+enum class RowsReadBy { kUser, kOwner, kNobody };
+RowsReadBy rows_read_by(Session& s, std::u16string_view table);
 
 }  // namespace kob::store
 

@@ -358,7 +358,8 @@ GX_ENVELOPE present_envelope(Session& s, const Layer& layer) {
 
 GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
   // The index tells this without a query, which would run what its owner has written.
-  if (keeps_off_rows(s, view(layer.info.table))) return envelope_of_all(s, layer, reach_of_index);
+  if (rows_read_by(s, view(layer.info.table)) != RowsReadBy::kUser)
+    return envelope_of_all(s, layer, reach_of_index);
   const bool is_geography = layer.info.eflags & layer_flag::kGeography,  // which lies on the globe
       has_index = is_registered(layer) && has_spatial_index(layer) && !is_geography;
   return has_index ? envelope_of_all(s, layer, known_envelope) : present_envelope(s, layer);

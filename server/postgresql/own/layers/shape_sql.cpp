@@ -419,8 +419,13 @@ std::string type_mask_sql(const Layer& layer, const std::string& shape) {
 
 std::string filter_sql(Session& s, const Layer& layer, const std::string& shape,
                        const std::u16string& pattern) {
-  const std::string all = geometry_sql(&layer, shape) + ", kob_gis.ST_GeomFromText(?, " +
-                          std::to_string(layer.info.coordref->srid) + "), " +
+  const std::string geometry = geometry_sql(&layer, shape);
+  // Whoever may not look at the rows learns from each of them in which system it is.
+  const std::optional<ShapeType> type = shape_type_of(s, layer.info);
+  const bool is_known = layer.info.coordref->srid || !type || type->has_one_srid;
+  const std::string srid =
+      is_known ? std::to_string(layer.info.coordref->srid) : "kob_gis.ST_SRID(" + geometry + ")";
+  const std::string all = geometry + ", kob_gis.ST_GeomFromText(?, " + srid + "), " +
                           (pattern.empty() ? "NULL::text" : as_value(pattern));
   const std::string range = range_without_turns(s, layer);
   return range.empty() ? call("kob_relates", all) : call("kob_relates_around", all + range);

@@ -9,10 +9,12 @@
 #include "own/layers/layer_index.h"
 #include "own/layers/shape_sql.h"
 #include "own/session/catalogue.h"
+#include "own/session/errands.h"
 #include "own/session/foreign_changes.h"
 #include "own/session/names_of_session.h"
 #include "server/store/layers/stored_shape.h"
 #include "server/store/tables/relations.h"
+#include "server/store/versions/base_rows.h"
 
 namespace kob::store {
 namespace {
@@ -33,36 +35,38 @@ uint32_t part_of(const ShapeType& type) {
 
 // A column that takes any shapes is known by its first rows, for those who may read them. False
 // when there are none yet.
-bool look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
+bool look_at_rows(Session& s, std::u16string_view table, RowsReadBy reader, ShapeType* type) {
   if (!(permissions_on(s, table) & GX_SELECT_PRIVILEGE)) return true;
-  const std::string shape = quoted(type->column);
-  Statement row = s.database.prepare(
-      "SELECT bool_or(flag >= 2), bool_or(flag IN (1, 3)), \"pg_catalog\".mode() WITHIN GROUP "
-      "(ORDER BY srid DESC), \"pg_catalog\".count(DISTINCT srid), bool_and(type LIKE 'MULTI%') "
-      "FROM (SELECT kob_gis.ST_Zmflag(shape) AS flag, kob_gis.ST_SRID(shape) AS srid, "
+  const std::string query =
+      "SELECT bool_or(flag >= 2)::integer AS has_z, bool_or(flag IN (1, 3))::integer AS has_m, "
+      "\"pg_catalog\".mode() WITHIN GROUP (ORDER BY srid DESC) AS srid, "
+      "\"pg_catalog\".count(DISTINCT srid) AS srids, bool_and(type LIKE 'MULTI%')::integer AS "
+      "parts FROM (SELECT kob_gis.ST_Zmflag(shape) AS flag, kob_gis.ST_SRID(shape) AS srid, "
       "kob_gis.GeometryType(shape) AS type FROM (SELECT " +
-      shape + "::kob_gis.geometry AS shape FROM " + quoted_table(table) +
-      ") shapes WHERE shape IS NOT NULL LIMIT 100) first_ones");
-  if (!row.step() || !row.number(3)) return false;
-  if (!type->is_closed && row.number(0)) type->found |= GX_3D_MASK;
-  if (!type->is_closed && row.number(1)) type->found |= GX_MEASURE_MASK;
-  type->srid = static_cast<int32_t>(row.number(2));
-  type->has_one_srid = row.number(3) == 1;
-  type->has_parts = row.number(4) != 0;
+      quoted(type->column) + "::kob_gis.geometry AS shape FROM " + quoted_table(table) +
+      ") shapes WHERE shape IS NOT NULL LIMIT 100) first_ones";
+  const std::vector<int64_t> found =
+      reader == RowsReadBy::kOwner ? numbers_of_owner(s, table, query) : numbers_as_user(s, query);
+  if (found.empty() || !found[3]) return false;
+  if (!type->is_closed && found[0]) type->found |= GX_3D_MASK;
+  if (!type->is_closed && found[1]) type->found |= GX_MEASURE_MASK;
+  type->srid = static_cast<int32_t>(found[2]);
+  type->has_one_srid = found[3] == 1;
+  type->has_parts = found[4] != 0;
   return true;
 }
 
 // Somebody may change the table just now, and keep all others from its rows. For who doesn't need
 // them they are what they were until then.
-bool look_again_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
+bool look_again_at_rows(Session& s, std::u16string_view table, RowsReadBy reader, ShapeType* type) {
   const auto& [former_table, types] = s.former_shapes;
   const ShapeType* former = nullptr;
   if (types && former_table == table && !needs_rows(s) && !s.database.has_failure())
     for (const ShapeType& known : *types)
       if (known.column == type->column && known.place == type->place) former = &known;
-  if (!former) return look_at_rows(s, table, type);
+  if (!former) return look_at_rows(s, table, reader, type);
   const Backend::Hurry hurry(s.database.backend());
-  const bool has_some = look_at_rows(s, table, type);
+  const bool has_some = look_at_rows(s, table, reader, type);
   if (!s.database.has_failure() || s.database.number() != sqlstate("57014")) return has_some;
   s.database.forget_failure();
   *type = *former;
@@ -134,8 +138,12 @@ std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
     if (tells_all(type)) continue;
     const auto begin = std::chrono::steady_clock::now();
     type.until = begin;
-    if (keeps_off_rows(s, table)) continue;  // who works with the table looks there
-    const bool has_some = look_again_at_rows(s, table, &type);
+    const RowsReadBy reader = rows_read_by(s, table);
+    if (reader == RowsReadBy::kNobody) continue;  // who works with the table looks there
+    const bool was_well = !s.database.has_failure();
+    const bool has_some = look_again_at_rows(s, table, reader, &type);
+    // An owner may lack rights there himself, and on a standby nobody goes on errands.
+    if (was_well && reader == RowsReadBy::kOwner) s.database.forget_failure();
     // The first ones may come at any time, in any system. But nobody goes through a long table
     // without any at each command.
     constexpr std::chrono::milliseconds kShort(5);

@@ -126,9 +126,14 @@ constexpr char kLimit[] =
 constexpr char kFormerLimit[] =
     "SELECT set_config('statement_timeout', current_setting('kob.limit'), true)";
 
+std::string registered(int32_t registration) {
+  return "kob_registry WHERE reg_id = " + std::to_string(registration);
+}
+
 // The numbers that it brings, if there are any; or nothing when it fails, which is
-// noted. Operators are found by the search path that the session has.
-std::vector<int64_t> send(Session& s, int32_t registration, const std::string& what,
+// noted. Operators are found by the search path that the session has. `to`: where SQL finds the
+// `table_id`.
+std::vector<int64_t> send(Session& s, const std::string& to, const std::string& what,
                           const std::vector<double>& moments, bool asks) {
   std::string given;
   for (const double moment : moments) add_to(given, digits_of(moment), ",");
@@ -137,15 +142,22 @@ std::vector<int64_t> send(Session& s, int32_t registration, const std::string& w
   Statement answer = ask_catalogue(
       s, std::string("SELECT \"pg_catalog\".unnest(kob_store.kob_run_errand(table_id, ?1::text, "
                      "?2::double precision[], current_setting('search_path'), ") +
-             (asks ? "true" : "false") + ")) FROM kob_registry WHERE reg_id = ?3");
+             (asks ? "true" : "false") + ")) FROM " + to);
   answer.bind(1, std::string_view(s.database.own_sql(what).sql))
-      .bind(2, std::string_view("{" + given + "}"))
-      .bind(3, int64_t{registration});
+      .bind(2, std::string_view("{" + given + "}"));
   while (answer.step()) numbers.push_back(answer.number(0));
   const bool is_done = answer.is_done();
   answer.reset();
   if (is_done && has_limit) s.database.run(kFormerLimit);
   return numbers;
+}
+
+std::vector<int64_t> ask(Session& s, const std::string& to, const std::string& query) {
+  return send(s, to,
+              "SELECT ARRAY(SELECT value::bigint FROM json_each_text((SELECT row_to_json(kob_row) "
+              "FROM (" +
+                  query + ") kob_row)))",
+              {}, true);
 }
 
 }  // namespace
@@ -154,7 +166,7 @@ int32_t run_in_table(Session& s, int32_t registration, const std::string& sql,
                      const std::vector<double>& moments, int64_t* count) {
   s.written.registrations.insert(registration);
   if (!needs_errand(s, registration)) return run_as_user(s, sql, moments, count);
-  const std::vector<int64_t> answer = send(s, registration, sql, moments, false);
+  const std::vector<int64_t> answer = send(s, registered(registration), sql, moments, false);
   if (answer.empty()) return s.heed(GXE_TABLE_NOT_FOUND);
   if (count) *count = answer[0];
   s.written.num_rows += answer[0];  // PostgreSQL has told no other number
@@ -163,11 +175,14 @@ int32_t run_in_table(Session& s, int32_t registration, const std::string& sql,
 
 std::vector<int64_t> numbers_in_table(Session& s, int32_t registration, const std::string& query) {
   if (!needs_errand(s, registration)) return numbers_as_user(s, query);
-  return send(s, registration,
-              "SELECT ARRAY(SELECT value::bigint FROM json_each_text((SELECT row_to_json(kob_row) "
-              "FROM (" +
-                  query + ") kob_row)))",
-              {}, true);
+  return ask(s, registered(registration), query);
+}
+
+std::vector<int64_t> numbers_of_owner(Session& s, std::u16string_view table,
+                                      const std::string& query) {
+  const std::string named =
+      "(SELECT to_regclass(" + as_value(from_utf8(quoted_table(table))) + ") AS table_id) named";
+  return ask(s, named + " WHERE table_id IS NOT NULL", query);
 }
 
 }  // namespace kob::store

@@ -77,6 +77,20 @@ std::string is_log_of_owner(Session&, bool is_temporary) {
          "rolname <> ?2::text LIMIT 1)";
 }
 
+int32_t check_maker(Session& s, const LogFile& log, std::u16string_view table) {
+  if (log.id >= kFirstTemporaryLog) return GXE_SUCCESS;
+  Statement row = ask_catalogue(
+      s,
+      "SELECT made_by::text FROM kob_logfiles WHERE logfile_id = ? AND made_by::oid <> (SELECT "
+      "oid FROM pg_catalog.pg_roles WHERE rolname = current_user) AND NOT "
+      "has_table_privilege(made_by::oid, to_regclass(?)::oid, 'UPDATE, DELETE')");
+  if (!row.bind(1, log.id).bind(2, quoted_table(table)).step())
+    return row.is_done() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  return s.error(GXE_NO_PERMISSION, sqlstate("42501"),
+                 u"the log file was made by " + row.text(0) + u", who may not change " +
+                     std::u16string(table));
+}
+
 // A log that goes takes along what it lists. Of the temporary ones each session has its own.
 std::string log_tables_sql(bool is_temporary) {
   const std::string schema = is_temporary ? "pg_temp" : "kob_store",

@@ -30,6 +30,9 @@ std::vector<std::string> in_lists(const std::vector<int64_t>& ids);
 // Whether a log is that of ?2, who may be given in other letters than the role has. Temporary ones
 // are seen by their session alone.
 std::string is_log_of_owner(Session& s, bool is_temporary);
+// All users share the names of logs. So one that somebody else has made chooses the rows that
+// change only if he may change the table himself.
+int32_t check_maker(Session& s, const LogFile& log, std::u16string_view table);
 
 // Those of a store are made with all others of the server (server_tables.h).
 std::string log_tables_sql(bool is_temporary);

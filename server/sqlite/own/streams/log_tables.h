@@ -32,6 +32,10 @@ inline std::string is_log_of_owner(Session&, bool /* is_temporary */) {
   return "true";
 }
 
+inline int32_t check_maker(Session&, const LogFile&, std::u16string_view /* table */) {
+  return GXE_SUCCESS;
+}
+
 // Unless they are there.
 int32_t make_log_tables(Session& s, bool is_temporary);
 
