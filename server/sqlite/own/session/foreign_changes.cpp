@@ -11,6 +11,7 @@
 #include "own/session/changed_names.h"
 #include "own/tables/column_marks.h"
 #include "own/tables/fulltext.h"
+#include "own/tables/trigger_order.h"
 #include "own/versions/found_histories.h"
 #include "own/versions/history_columns.h"
 #include "own/versions/versioned_tables.h"
@@ -192,6 +193,14 @@ int32_t renew_view(Session& s, const std::u16string& view) {
   return status ? status : run_stored(s, parts);
 }
 
+// Earlier releases, and other programs, let triggers of clients run before those of the server.
+int32_t hear_of_rows(Session& s, std::u16string_view table) {
+  int32_t status = fill_indexes(s, table);
+  if (!status) status = fill_fulltext(s, table);
+  const bool has_history = archived_table(s, table) && !versioned_table(s, table);
+  return status || !has_history ? status : catch_up(s, table);
+}
+
 int32_t follow(Session& s) {
   // First of all: the layers of a history go by its columns, too.
   if (int32_t status = attempt(s, [&] { return rename_history_columns(s, ChangedBy::kOthers); }))
@@ -211,7 +220,10 @@ int32_t follow(Session& s) {
   if (!status) status = attempt(s, [&] { return follow_histories(s); });
   for (const std::u16string& view : changes.former_views)
     if (!status) status = attempt(s, [&] { return renew_view(s, view); });
-  return status ? status : attempt(s, [&] { return renew_fulltext(s); });
+  if (!status) status = attempt(s, [&] { return renew_fulltext(s); });
+  for (const std::u16string& table : tables_changed_unheard(s))
+    if (!status) status = attempt(s, [&] { return hear_of_rows(s, table); });
+  return status ? status : attempt(s, [&] { return run_own_triggers_first(s); });
 }
 
 // --- Stores that can't be written ---------------------------------------------------------------
