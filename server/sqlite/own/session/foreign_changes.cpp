@@ -11,6 +11,7 @@
 #include "own/session/changed_names.h"
 #include "own/tables/column_marks.h"
 #include "own/tables/fulltext.h"
+#include "own/tables/renumbered_rows.h"
 #include "own/tables/trigger_order.h"
 #include "own/versions/found_histories.h"
 #include "own/versions/history_columns.h"
@@ -193,10 +194,14 @@ int32_t renew_view(Session& s, const std::u16string& view) {
   return status ? status : run_stored(s, parts);
 }
 
+int32_t fill_all_indexes(Session& s, std::u16string_view table) {
+  const int32_t status = fill_indexes(s, table);
+  return status ? status : fill_fulltext(s, table);
+}
+
 // Earlier releases, and other programs, let triggers of clients run before those of the server.
 int32_t hear_of_rows(Session& s, std::u16string_view table) {
-  int32_t status = fill_indexes(s, table);
-  if (!status) status = fill_fulltext(s, table);
+  const int32_t status = fill_all_indexes(s, table);
   const bool has_history = archived_table(s, table) && !versioned_table(s, table);
   return status || !has_history ? status : catch_up(s, table);
 }
@@ -221,6 +226,11 @@ int32_t follow(Session& s) {
   for (const std::u16string& view : changes.former_views)
     if (!status) status = attempt(s, [&] { return renew_view(s, view); });
   if (!status) status = attempt(s, [&] { return renew_fulltext(s); });
+  if (changes.are_rows_renumbered) {
+    for (const std::u16string& table : renumbered_tables(s))
+      if (!status) status = attempt(s, [&] { return fill_all_indexes(s, table); });
+    if (!status) status = attempt(s, [&] { return settle_row_numbers(s); });
+  }
   for (const std::u16string& table : tables_changed_unheard(s))
     if (!status) status = attempt(s, [&] { return hear_of_rows(s, table); });
   return status ? status : attempt(s, [&] { return run_own_triggers_first(s); });
@@ -314,6 +324,7 @@ int32_t hide_present_names(Session& s) {
 // Of tables that can have a mark and have none, and what else earlier releases have left undone.
 std::string missing_marks_sql(Session& s) {
   std::string sql = renewed_triggers_sql(s);
+  if (!exists(s, kRowNumbers)) sql += kMakeRowNumbers;
   Statement row = ask_catalogue(
       s,
       "SELECT reg_id, t.name FROM kob_registry JOIN sqlite_schema t ON t.name = table_name COLLATE "
