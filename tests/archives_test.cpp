@@ -655,7 +655,7 @@ TEST_F(Archives, DefaultMovesNowhereWithoutItsHistory) {
 // A trigger may change the row that has just come or changed, or delete it again.
 TEST_F(Archives, HaveWhatTriggersMakeOfTheirRows) {
   const std::string stamp =
-      "UPDATE parcels SET n = n + 100, place = (SELECT place FROM parcels WHERE n = 5) WHERE id = "
+      "UPDATE parcels SET n = n + 100, place = (SELECT place FROM parcels WHERE id = 5) WHERE id = "
       "NEW.id";
   const auto expect_the_present = [&](size_t in_the_east) {
     const Rows rows = read(0);
