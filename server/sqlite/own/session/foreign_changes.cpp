@@ -364,7 +364,14 @@ int32_t follow_foreign_changes(Session& s) {
   if (!find_changes(s, &changes)) return s.dbms_error();
   if (changes.empty()) return GXE_SUCCESS;
   if (s.database.is_read_only()) return show_present_names(s, changes);
-  return attempt(s, [&] { return follow(s); });
+  const int32_t status = attempt(s, [&] { return follow(s); });
+  // While somebody else writes for long, triggers go on as they are, and the next login mends what
+  // they miss. All else would give wrong answers.
+  changes.have_late_triggers = false;
+  if (status != GXE_LOCK_CONFLICT || !changes.empty()) return status;
+  s.has_failed = false;
+  s.database.forget_failure();
+  return GXE_SUCCESS;
 }
 
 }  // namespace kob::store
