@@ -55,6 +55,24 @@ class Archives : public kob::test::Parcels {
     const int32_t closed = GX_stream_close(stream_, 1);
     return status ? status : closed;
   }
+  // A trigger of somebody who knows nothing of the history.
+  int32_t after(const std::string& event, const std::string& work) {
+    const std::string trigger = "CREATE TRIGGER stamped AFTER " + event + " ON parcels ";
+    if (kob::test::TestStore::is_sqlite())
+      return run((trigger + "BEGIN " + work + "; END").c_str());
+    const int32_t status =
+        run(("CREATE OR REPLACE FUNCTION stamp() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN " +
+             work + "; RETURN NULL; END $$")
+                .c_str());
+    return status ? status
+                  : run((trigger +
+                         "FOR EACH ROW WHEN (pg_trigger_depth() = 0) EXECUTE FUNCTION stamp()")
+                            .c_str());
+  }
+  void drop_trigger() {
+    const bool is_sqlite = kob::test::TestStore::is_sqlite();
+    EXPECT_EQ(run(is_sqlite ? "DROP TRIGGER stamped" : "DROP TRIGGER stamped ON parcels"), 0);
+  }
   int32_t ask(const char* sql) { return static_cast<int32_t>(number(sql)); }
   // Somebody who may change the parcels, which aren't his. He works when he has changed places.
   struct Person {
@@ -632,6 +650,58 @@ TEST_F(Archives, DefaultMovesNowhereWithoutItsHistory) {
   }
   EXPECT_EQ(GX_version_change_state64(handle_, version_, state), 0);
   EXPECT_EQ(read_at(moment()), read(state));
+}
+
+// A trigger may change the row that has just come or changed, or delete it again.
+TEST_F(Archives, HaveWhatTriggersMakeOfTheirRows) {
+  const std::string stamp =
+      "UPDATE parcels SET n = n + 100, place = (SELECT place FROM parcels WHERE id = 5) WHERE id = "
+      "NEW.id";
+  const auto expect_the_present = [&](size_t in_the_east) {
+    const Rows rows = read(0);
+    EXPECT_EQ(read_at(moment()), rows);
+    EXPECT_EQ(read(0, 45).size(), in_the_east);
+  };
+  ASSERT_EQ(after("INSERT", stamp), 0);
+  const int32_t id = insert(0, {6, 1});
+  EXPECT_EQ(read(0)[id], (Parcel{106, 50}));
+  expect_the_present(2);
+  EXPECT_EQ(ask("SELECT count(*) FROM parcels_past WHERE n IN (6, 106)"), 1);
+  EXPECT_EQ(load(200), 0);
+  expect_the_present(202);
+  drop_trigger();
+
+  // Also when the table has changed since, and SQLite's triggers were made anew.
+  ASSERT_EQ(after("UPDATE", stamp), 0);
+  EXPECT_EQ(run("ALTER TABLE parcels ADD COLUMN height int32"), 0);
+  EXPECT_EQ(update(0, 1, {7, 1}), 0);
+  EXPECT_EQ(read(0)[1], (Parcel{107, 50}));
+  expect_the_present(203);
+  drop_trigger();
+
+  ASSERT_EQ(after("INSERT", "DELETE FROM parcels WHERE id = NEW.id"), 0);
+  EXPECT_GT(insert(0, {8, 60}), 0);
+  expect_the_present(203);
+  drop_trigger();
+  if (!kob::test::TestStore::is_sqlite()) return;
+
+  ASSERT_EQ(after("INSERT", "SELECT RAISE(IGNORE)"), 0);
+  EXPECT_GT(insert(0, {9, 60}), 0);
+  expect_the_present(204);
+  drop_trigger();
+}
+
+// Another program makes a trigger, and earlier releases have let it run first.
+TEST_F(Archives, HearOfRowsThatTriggersHaveChanged) {
+  KOB_ONLY_SQLITE("the order of its triggers");
+  by_another_program(
+      "CREATE TRIGGER stamped AFTER INSERT ON Parcels BEGIN UPDATE parcels SET n = n + 100 WHERE "
+      "id = NEW.id; END; DELETE FROM kob_index_1; UPDATE parcels_past SET n = 0");
+  EXPECT_EQ(read(0, 0), rows_);
+  EXPECT_EQ(read_at(moment()), rows_);
+  EXPECT_GT(insert(0, {6, 60}), 0);
+  EXPECT_EQ(read_at(moment()), read(0));
+  EXPECT_EQ(check_indexes(false), 0);
 }
 
 // Who begins a transaction waits for another program, and follows what that does to the table.

@@ -1123,6 +1123,33 @@ TEST_F(Branches, ReserveRowIdsForASession) {
   EXPECT_EQ(number(noted), 0);
 }
 
+// A trigger changes the row of which it hears, and the default branch knows what was there before.
+TEST_F(Branches, RememberRowsThatTriggersChange) {
+  KOB_ONLY_SQLITE("the order of its triggers");
+  const int32_t a = insert(0, {1, 10});
+  give_branches();
+  for (const std::string event : {"INSERT", "UPDATE OF place"})
+    ASSERT_EQ(run(("CREATE TRIGGER \"after " + event + "\" AFTER " + event +
+                   " ON parcels BEGIN UPDATE parcels SET n = NEW.n + 100 WHERE id = NEW.id; END")
+                      .c_str()),
+              0);
+  std::vector<std::pair<double, Rows>> past;
+  const auto remember = [&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    past.push_back({now(), read(0)});
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  };
+  remember();
+  const int32_t b = insert(0, {2, 20});
+  remember();
+  EXPECT_EQ(update(0, b, {3, 30}), 0);
+  EXPECT_EQ(update(0, a, {4, 40}), 0);
+  remember();
+  EXPECT_EQ(remove(0, b), 0);
+  for (const auto& [moment, rows] : past) EXPECT_EQ(read_default(moment), rows);
+  EXPECT_EQ(past[1].second, (Rows{{a, {1, 10}}, {b, {102, 20}}}));
+}
+
 // Others have given the table a trigger that leaves rows out. What it can't take isn't posted.
 TEST_F(Branches, KeepEditsThatTheTableDoesNotTake) {
   const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});

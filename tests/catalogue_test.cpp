@@ -143,6 +143,7 @@ TEST_F(Catalogue, OfAnEarlierReleaseGetsTheColumnsOfThisOne) {
     }
     ASSERT_EQ(connect_anew(old), GXE_SUCCESS);
     EXPECT_EQ(layer_of("places", "shape"), GXE_SUCCESS);
+    ASSERT_EQ(connect_anew(old), GXE_SUCCESS);  // some of it comes with the end of a session
     EXPECT_EQ(Foreign(old).list(columns), wanted);
     insert(2, "POINT (2 2)");
   }

@@ -1,5 +1,6 @@
 // What SQLite has of its own for columns of rasters.
 #include "own/rasters/former_triggers.h"
+#include "own/tables/trigger_order.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/session/catalogue.h"
 
@@ -110,7 +111,8 @@ int32_t copy_raster(Session& s, int32_t from, int32_t to) {
 }
 
 int32_t watch_raster_column(Session& s, const RasterColumn& column) {
-  return s.run(watch_sql(column).c_str());
+  const int32_t status = s.run(watch_sql(column).c_str());
+  return status ? status : run_own_triggers_first(s);
 }
 
 int32_t unwatch_raster_column(Session& s, const RasterColumn& column) {

@@ -8,6 +8,7 @@
 #include "own/layers/layer_index.h"
 #include "own/session/foreign_changes.h"
 #include "own/session/strange_parts.h"
+#include "own/tables/renumbered_rows.h"
 #include "server/store/session/more_tables.h"
 
 namespace kob::store {
@@ -119,6 +120,7 @@ int32_t upgrade(Session& s) {
   if (present >= kFormat) return GXE_SUCCESS;
   int32_t status = present ? GXE_SUCCESS : s.run(kFirstTables);
   if (!status && !present) status = s.run(kFormats);
+  if (!status && !present) status = s.run(kMakeRowNumbers);
   if (!status) status = add_columns(s, present);
   if (!status) status = make_history(s);
   return status ? status : enter_format(s);

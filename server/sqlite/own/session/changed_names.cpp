@@ -12,6 +12,8 @@
 #include "own/rasters/former_triggers.h"
 #include "own/tables/column_marks.h"
 #include "own/tables/fulltext.h"
+#include "own/tables/renumbered_rows.h"
+#include "own/tables/trigger_order.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
 
@@ -323,7 +325,12 @@ bool find_changes(Session& s, Changes* changes) {
   compare_archives(s, schema, changes);
   compare_texts(s, schema, changes);
   find_gone(s, schema, changes);
-  if (!s.database.is_read_only()) changes->former_views = schema.former_views();
+  if (s.database.is_read_only()) return true;
+  changes->former_views = schema.former_views();
+  const bool tells_numbers = schema.has_table(kRowNumbers);
+  if (!tells_numbers) s.lacks_marks = true;  // earlier releases had none
+  changes->are_rows_renumbered = tells_numbers && are_rows_renumbered(s);
+  changes->have_late_triggers = has_late_triggers(s);
   return true;
 }
 

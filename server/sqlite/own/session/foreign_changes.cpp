@@ -11,7 +11,9 @@
 #include "own/session/changed_names.h"
 #include "own/tables/column_marks.h"
 #include "own/tables/fulltext.h"
+#include "own/tables/renumbered_rows.h"
 #include "own/tables/row_id_column.h"
+#include "own/tables/trigger_order.h"
 #include "own/versions/found_histories.h"
 #include "own/versions/history_columns.h"
 #include "own/versions/versioned_tables.h"
@@ -202,6 +204,18 @@ int32_t renew_view(Session& s, const std::u16string& view) {
   return status ? status : run_stored(s, parts);
 }
 
+int32_t fill_all_indexes(Session& s, std::u16string_view table) {
+  const int32_t status = fill_indexes(s, table);
+  return status ? status : fill_fulltext(s, table);
+}
+
+// Earlier releases, and other programs, let triggers of clients run before those of the server.
+int32_t hear_of_rows(Session& s, std::u16string_view table) {
+  const int32_t status = fill_all_indexes(s, table);
+  const bool has_history = archived_table(s, table) && !versioned_table(s, table);
+  return status || !has_history ? status : catch_up(s, table);
+}
+
 int32_t follow(Session& s) {
   // First of all: the layers of a history go by its columns, too.
   if (int32_t status = attempt(s, [&] { return rename_history_columns(s, ChangedBy::kOthers); }))
@@ -223,7 +237,15 @@ int32_t follow(Session& s) {
   if (!status) status = attempt(s, [&] { return follow_histories(s); });
   for (const std::u16string& view : changes.former_views)
     if (!status) status = attempt(s, [&] { return renew_view(s, view); });
-  return status ? status : attempt(s, [&] { return renew_fulltext(s); });
+  if (!status) status = attempt(s, [&] { return renew_fulltext(s); });
+  if (changes.are_rows_renumbered) {
+    for (const std::u16string& table : renumbered_tables(s))
+      if (!status) status = attempt(s, [&] { return fill_all_indexes(s, table); });
+    if (!status) status = attempt(s, [&] { return settle_row_numbers(s); });
+  }
+  for (const std::u16string& table : tables_changed_unheard(s))
+    if (!status) status = attempt(s, [&] { return hear_of_rows(s, table); });
+  return status ? status : attempt(s, [&] { return run_own_triggers_first(s); });
 }
 
 // --- Stores that can't be written ---------------------------------------------------------------
@@ -314,6 +336,7 @@ int32_t hide_present_names(Session& s) {
 // Of tables that can have a mark and have none, and what else earlier releases have left undone.
 std::string missing_marks_sql(Session& s) {
   std::string sql = renewed_triggers_sql(s);
+  if (!exists(s, kRowNumbers)) sql += kMakeRowNumbers;
   Statement row = ask_catalogue(
       s,
       "SELECT reg_id, t.name FROM kob_registry JOIN sqlite_schema t ON t.name = table_name COLLATE "
@@ -353,7 +376,14 @@ int32_t follow_foreign_changes(Session& s) {
   if (!find_changes(s, &changes)) return s.dbms_error();
   if (changes.empty()) return GXE_SUCCESS;
   if (s.database.is_read_only()) return show_present_names(s, changes);
-  return attempt(s, [&] { return follow(s); });
+  const int32_t status = attempt(s, [&] { return follow(s); });
+  // While somebody else writes for long, triggers go on as they are, and the next login mends what
+  // they miss. All else would give wrong answers.
+  changes.have_late_triggers = false;
+  if (status != GXE_LOCK_CONFLICT || !changes.empty()) return status;
+  s.has_failed = false;
+  s.database.forget_failure();
+  return GXE_SUCCESS;
 }
 
 }  // namespace kob::store

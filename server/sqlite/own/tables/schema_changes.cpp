@@ -14,6 +14,7 @@
 #include "own/tables/fulltext.h"
 #include "own/tables/others_catalogues.h"
 #include "own/tables/row_id_column.h"
+#include "own/tables/trigger_order.h"
 #include "own/versions/history_columns.h"
 #include "own/versions/history_table.h"
 #include "own/versions/versioned_tables.h"
@@ -392,10 +393,18 @@ static bool makes_table(std::string_view sql) {
          (table.schema.empty() || is_same_word(table.schema, "main"));
 }
 
+static bool makes_trigger(std::string_view sql) {
+  if (!is_same_word(sql.substr(0, 6), "CREATE")) return false;
+  const DefinedName made(sql);
+  return made.is("TRIGGER") && !made.is_temporary();
+}
+
 bool changes_schema(std::string_view sql) {
   Tokens first(sql);
   while (first && *first == ";") first.next();
-  return first.is("ALTER") || first.is("DROP") || makes_table(sql.substr(first.begin()));
+  const std::string_view statement = sql.substr(first.begin());
+  return first.is("ALTER") || first.is("DROP") || makes_table(statement) ||
+         makes_trigger(statement);
 }
 
 int32_t past_refusals(Session& s, const std::function<int32_t()>& change) {
@@ -412,10 +421,16 @@ int32_t run_change(Session& s, const std::function<int32_t()>& change, std::stri
   if (!status) status = past_refusals(s, change);
   if (!status) status = restore_excluded(s, triggers);
   if (!status) status = clients.fit();
+  if (!status) status = run_own_triggers_first(s);
   return status ? status : named.follow(s);
 }
 
 int32_t change_schema(Session& s, const std::function<int32_t()>& change, std::string_view sql) {
+  if (makes_trigger(sql))
+    return s.whole([&] {
+      const int32_t status = change();
+      return status ? status : run_own_triggers_first(s);
+    });
   if (Tokens(sql).is("CREATE"))
     return s.whole([&] { return run_change(s, change, defined_table(sql).name); });
   return s.alone([&] {
