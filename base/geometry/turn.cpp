@@ -94,9 +94,12 @@ Turn turn_of(const KU_COORDSYS* system) {
 
 namespace {
 
-// The maps end half a turn from the equator, or before.
+// The maps end half a turn from the equator, or before. A window that shows the whole earth from
+// far away may reach a turn to the north and south.
 bool has_latitudes(const GX_ENVELOPE& box, const Turn& turn) {
-  const double end = 0.51 * std::abs(turn.length);
+  const double length = std::abs(turn.length);
+  const bool has_both_poles = box.miny <= -length / 4 && box.maxy >= length / 4;
+  const double end = (has_both_poles ? 1 : 0.51) * length;
   return box.miny >= -end && box.maxy <= end;
 }
 
