@@ -256,6 +256,48 @@ TEST_F(Logs, ChooseNoRowsOfOtherTables) {
   }
 }
 
+// Somebody else gives the name of the log's table to another one.
+TEST_F(Logs, StayWithTheirTable) {
+  GX_CONNECTION* other = new_connection();
+  const auto numbers_of = [&](const std::string& table) {
+    const std::string sql = "SELECT n FROM " + table + " ORDER BY n";
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    return numbers();
+  };
+  const auto delete_logged = [&](int32_t log, const WChar* table) {
+    int32_t status = GX_stream_delete_table_by_logfile(stream_, log, table, nullptr);
+    if (!status) status = GX_stream_execute(stream_);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    return status;
+  };
+  for (const int32_t type : {GX_LOGFILE_TEMPORARY, GX_LOGFILE_PERSISTENT})
+    for (const bool is_dropped : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "type " << type << ", dropped " << is_dropped);
+      ASSERT_EQ(run("DROP TABLE city"), 0);
+      for (const std::string table : {"city", "town"}) {
+        ASSERT_EQ(run(("CREATE TABLE " + table + " (id INTEGER PRIMARY KEY, n integer)").c_str()),
+                  0);
+        ASSERT_EQ(run(("INSERT INTO " + table + " (n) VALUES (1), (2), (3)").c_str()), 0);
+        ASSERT_EQ(register_table(handle_, table.c_str(), "id"), 0);
+      }
+      const int32_t log = make("some", {2, 3}, type);
+      ASSERT_EQ(run(other, is_dropped ? "DROP TABLE city" : "ALTER TABLE city RENAME TO old"), 0);
+      ASSERT_EQ(run(other, "ALTER TABLE town RENAME TO city"), 0);
+      EXPECT_EQ(delete_logged(log, u"city"),
+                is_dropped ? GXE_LOGFILE_NOT_OPEN : GXE_INVALID_PARAMETER);
+      EXPECT_EQ(numbers_of("city"), (Ids{1, 2, 3}));
+      if (!is_dropped) {
+        EXPECT_EQ(delete_logged(log, u"old"), 0);
+        EXPECT_EQ(numbers_of("old"), Ids{1});
+        ASSERT_EQ(run("DROP TABLE old"), 0);
+      }
+      make("some", {1}, type);  // the name is free
+      EXPECT_EQ(GX_log_delete(handle_, "some"), 0);
+    }
+  GX_connection_free(other);
+}
+
 TEST_F(Logs, TakeTheRowsOfAResult) {
   const int32_t log = open("result", GX_LOGFILE_WRITE);
   WChar n[] = u"n", table[] = u"city", where[] = u"n > 20";

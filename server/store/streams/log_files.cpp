@@ -31,9 +31,9 @@ LogFile find(Session& s, const char* condition, const Value& value,
              std::u16string* name = nullptr) {
   const auto read = [&]() -> LogFile {
     for (const bool is_temporary : {true, false}) {
-      Statement row = ask_catalogue(
-          s, std::string("SELECT logfile_id, table_name, column_name, flags, name FROM ") +
-                 log_prefix(is_temporary) + "logfiles WHERE " + condition + " = ?");
+      Statement row =
+          ask_catalogue(s, "SELECT logfile_id, table_name, column_name, flags, name FROM " +
+                               present_logs(is_temporary) + " WHERE " + condition + " = ?");
       if (!row.ok() || !row.bind(1, value).step()) continue;
       if (name) *name = row.text(4);
       LogFile log{row.number(0), row.text(1), row.text(2), static_cast<int32_t>(row.number(3))};
@@ -71,7 +71,7 @@ int32_t make_log(Session& s, std::u16string_view name, const LogFile& like, int6
   insert.bind(1, name).bind(2, like.table).bind(3, like.column);
   if (!insert.bind(4, int64_t{like.flags}).run()) return why_not_stored(s);
   *id = s.database.last_id();
-  return GXE_SUCCESS;
+  return is_temporary ? note_logged_table(s, *id, like.table) : GXE_SUCCESS;
 }
 
 int32_t drop_log(Session& s, int64_t id) {
@@ -270,7 +270,8 @@ int32_t alter_log(Session& s, const GX_LOGINFO& info) {
         " SET name = ?, table_name = ?, column_name = ?, flags = ? WHERE logfile_id = ?");
     update.bind(1, name).bind(2, wanted.table).bind(3, wanted.column);
     update.bind(4, int64_t{wanted.flags}).bind(5, old.id);
-    return update.run() ? GXE_SUCCESS : why_not_stored(s);
+    if (!update.run()) return why_not_stored(s);
+    return is_persistent(old) ? GXE_SUCCESS : note_logged_table(s, old.id, wanted.table);
   });
 }
 
@@ -386,12 +387,12 @@ void answer_logs(Session& s, const std::u16string& owner, const std::u16string* 
   std::vector<GX_LOGINFO> all;
   follow_since_login(s);
   for (const bool is_temporary : {false, true}) {
-    Statement row = ask_catalogue(
-        s, std::string("SELECT logfile_id, table_name, column_name, flags, name FROM ") +
-               log_prefix(is_temporary) +
-               "logfiles WHERE (CAST(?1 AS text) IS NULL OR table_name = "
-               "?1) AND (?2 = '' OR " +
-               is_log_of_owner(s, is_temporary) + ") ORDER BY logfile_id");
+    Statement row =
+        ask_catalogue(s, "SELECT logfile_id, table_name, column_name, flags, name FROM " +
+                             present_logs(is_temporary) +
+                             " WHERE (CAST(?1 AS text) IS NULL OR table_name = "
+                             "?1) AND (?2 = '' OR " +
+                             is_log_of_owner(s, is_temporary) + ") ORDER BY logfile_id");
     if (!row.ok()) continue;
     row.bind(2, owner);
     if (table) row.bind(1, *table);
