@@ -298,6 +298,48 @@ TEST_F(Logs, StayWithTheirTable) {
   GX_connection_free(other);
 }
 
+// Somebody else gives the name of the log's column to another one.
+TEST_F(Logs, StayWithTheirColumn) {
+  GX_CONNECTION* other = new_connection();
+  for (const int32_t type : {GX_LOGFILE_TEMPORARY, GX_LOGFILE_PERSISTENT}) {
+    SCOPED_TRACE(type);
+    ASSERT_EQ(run("CREATE TABLE pole (id INTEGER PRIMARY KEY, a integer, no integer, b integer)"),
+              0);
+    ASSERT_EQ(run("INSERT INTO pole (no, b) VALUES (1, 3), (2, 2), (3, 1)"), 0);
+    GX_LOGINFO* info = nullptr;
+    ASSERT_EQ(GX_loginfo_create(&info), 0);
+    ASSERT_EQ(GX_loginfo_set_name(info, "numbers"), 0);
+    ASSERT_EQ(GX_loginfo_set_target_object(info, GX_LOGFILE_USER_COLUMN, "pole", "no"), 0);
+    ASSERT_EQ(GX_loginfo_set_persistence(info, type == GX_LOGFILE_PERSISTENT), 0);
+    ASSERT_EQ(GX_log_create(handle_, info), 0);
+    int32_t log = 0;
+    ASSERT_EQ(GX_log_open_log(handle_, info, GX_LOGFILE_WRITE, &log), 0);
+    GX_loginfo_free(info);
+    const int64_t value = 1;
+    ASSERT_EQ(GX_log_add_id_list64(handle_, log, 1, &value), 0);
+    const auto delete_logged = [&] {
+      int32_t status = GX_stream_delete_table_by_logfile(stream_, log, u"pole", nullptr);
+      if (!status) status = GX_stream_execute(stream_);
+      EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+      return status;
+    };
+    const auto exchange = [&] {
+      for (const char* names : {"no TO x", "b TO no", "x TO b"})
+        ASSERT_EQ(run(other, std::string("ALTER TABLE pole RENAME COLUMN ") + names), 0);
+    };
+    exchange();
+    EXPECT_EQ(delete_logged(), GXE_INVALID_PARAMETER);
+    EXPECT_EQ(number("SELECT count(*) FROM pole"), 3);
+    exchange();
+    ASSERT_EQ(run(other, "ALTER TABLE pole DROP COLUMN a"), 0);
+    EXPECT_EQ(delete_logged(), 0);
+    EXPECT_EQ(number("SELECT min(no) FROM pole"), 2);
+    EXPECT_EQ(GX_log_delete(handle_, "numbers"), 0);
+    ASSERT_EQ(run("DROP TABLE pole"), 0);
+  }
+  GX_connection_free(other);
+}
+
 TEST_F(Logs, TakeTheRowsOfAResult) {
   const int32_t log = open("result", GX_LOGFILE_WRITE);
   WChar n[] = u"n", table[] = u"city", where[] = u"n > 20";
