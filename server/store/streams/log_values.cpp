@@ -22,9 +22,8 @@ int32_t refuse_other_table(Session& s, const LogFile& log) {
 ColumnPlace find_column_place(Session& s, const LogFile& log) {
   if (!lists_column(log)) return {};
   const std::vector<ColumnOfTable> columns = columns_of(s, log.table);
-  const auto found = std::ranges::find(columns, listed_column(s, log), &ColumnOfTable::name);
-  if (found == columns.end()) return {};
-  return {static_cast<int16_t>(found - columns.begin() + 1), static_cast<int16_t>(columns.size())};
+  return {static_cast<int16_t>(place_of(columns, listed_column(s, log)) + 1),
+          static_cast<int16_t>(columns.size())};
 }
 
 // Columns keep their order whatever they are called, and new ones come last. Only where some were
