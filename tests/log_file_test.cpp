@@ -256,6 +256,90 @@ TEST_F(Logs, ChooseNoRowsOfOtherTables) {
   }
 }
 
+// Somebody else gives the name of the log's table to another one.
+TEST_F(Logs, StayWithTheirTable) {
+  GX_CONNECTION* other = new_connection();
+  const auto numbers_of = [&](const std::string& table) {
+    const std::string sql = "SELECT n FROM " + table + " ORDER BY n";
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    return numbers();
+  };
+  const auto delete_logged = [&](int32_t log, const WChar* table) {
+    int32_t status = GX_stream_delete_table_by_logfile(stream_, log, table, nullptr);
+    if (!status) status = GX_stream_execute(stream_);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    return status;
+  };
+  for (const int32_t type : {GX_LOGFILE_TEMPORARY, GX_LOGFILE_PERSISTENT})
+    for (const bool is_dropped : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "type " << type << ", dropped " << is_dropped);
+      ASSERT_EQ(run("DROP TABLE city"), 0);
+      for (const std::string table : {"city", "town"}) {
+        ASSERT_EQ(run(("CREATE TABLE " + table + " (id INTEGER PRIMARY KEY, n integer)").c_str()),
+                  0);
+        ASSERT_EQ(run(("INSERT INTO " + table + " (n) VALUES (1), (2), (3)").c_str()), 0);
+        ASSERT_EQ(register_table(handle_, table.c_str(), "id"), 0);
+      }
+      const int32_t log = make("some", {2, 3}, type);
+      ASSERT_EQ(run(other, is_dropped ? "DROP TABLE city" : "ALTER TABLE city RENAME TO old"), 0);
+      ASSERT_EQ(run(other, "ALTER TABLE town RENAME TO city"), 0);
+      EXPECT_EQ(delete_logged(log, u"city"),
+                is_dropped ? GXE_LOGFILE_NOT_OPEN : GXE_INVALID_PARAMETER);
+      EXPECT_EQ(numbers_of("city"), (Ids{1, 2, 3}));
+      if (!is_dropped) {
+        EXPECT_EQ(delete_logged(log, u"old"), 0);
+        EXPECT_EQ(numbers_of("old"), Ids{1});
+        ASSERT_EQ(run("DROP TABLE old"), 0);
+      }
+      make("some", {1}, type);  // the name is free
+      EXPECT_EQ(GX_log_delete(handle_, "some"), 0);
+    }
+  GX_connection_free(other);
+}
+
+// Somebody else gives the name of the log's column to another one.
+TEST_F(Logs, StayWithTheirColumn) {
+  GX_CONNECTION* other = new_connection();
+  for (const int32_t type : {GX_LOGFILE_TEMPORARY, GX_LOGFILE_PERSISTENT}) {
+    SCOPED_TRACE(type);
+    ASSERT_EQ(run("CREATE TABLE pole (id INTEGER PRIMARY KEY, a integer, no integer, b integer)"),
+              0);
+    ASSERT_EQ(run("INSERT INTO pole (no, b) VALUES (1, 3), (2, 2), (3, 1)"), 0);
+    GX_LOGINFO* info = nullptr;
+    ASSERT_EQ(GX_loginfo_create(&info), 0);
+    ASSERT_EQ(GX_loginfo_set_name(info, "numbers"), 0);
+    ASSERT_EQ(GX_loginfo_set_target_object(info, GX_LOGFILE_USER_COLUMN, "pole", "no"), 0);
+    ASSERT_EQ(GX_loginfo_set_persistence(info, type == GX_LOGFILE_PERSISTENT), 0);
+    ASSERT_EQ(GX_log_create(handle_, info), 0);
+    int32_t log = 0;
+    ASSERT_EQ(GX_log_open_log(handle_, info, GX_LOGFILE_WRITE, &log), 0);
+    GX_loginfo_free(info);
+    const int64_t value = 1;
+    ASSERT_EQ(GX_log_add_id_list64(handle_, log, 1, &value), 0);
+    const auto delete_logged = [&] {
+      int32_t status = GX_stream_delete_table_by_logfile(stream_, log, u"pole", nullptr);
+      if (!status) status = GX_stream_execute(stream_);
+      EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+      return status;
+    };
+    const auto exchange = [&] {
+      for (const char* names : {"no TO x", "b TO no", "x TO b"})
+        ASSERT_EQ(run(other, std::string("ALTER TABLE pole RENAME COLUMN ") + names), 0);
+    };
+    exchange();
+    EXPECT_EQ(delete_logged(), GXE_INVALID_PARAMETER);
+    EXPECT_EQ(number("SELECT count(*) FROM pole"), 3);
+    exchange();
+    ASSERT_EQ(run(other, "ALTER TABLE pole DROP COLUMN a"), 0);
+    EXPECT_EQ(delete_logged(), 0);
+    EXPECT_EQ(number("SELECT min(no) FROM pole"), 2);
+    EXPECT_EQ(GX_log_delete(handle_, "numbers"), 0);
+    ASSERT_EQ(run("DROP TABLE pole"), 0);
+  }
+  GX_connection_free(other);
+}
+
 TEST_F(Logs, TakeTheRowsOfAResult) {
   const int32_t log = open("result", GX_LOGFILE_WRITE);
   WChar n[] = u"n", table[] = u"city", where[] = u"n > 20";

@@ -326,7 +326,8 @@ GX_API int32_t GX_stream_delete_rowW(GX_STREAM* stream, const WChar* table, int3
  * GX_stream_set_dynamic_bind. GX_stream_delete_table and the log files' rows wait for
  * GX_stream_execute; the values of GX_stream_delete_from_table are bound before, and stay bound
  * until the stream is closed. A log file of another table is refused (GXE_INVALID_PARAMETER): other
- * rows have the same ids.
+ * rows have the same ids. So is one with the values of a column whose name another column has got
+ * since.
  */
 GX_API int32_t GX_stream_delete_from_table(GX_STREAM* stream, const char* table,
                                            const char* where_clause);

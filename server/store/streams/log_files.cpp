@@ -31,12 +31,13 @@ LogFile find(Session& s, const char* condition, const Value& value,
              std::u16string* name = nullptr) {
   const auto read = [&]() -> LogFile {
     for (const bool is_temporary : {true, false}) {
-      Statement row = ask_catalogue(
-          s, std::string("SELECT logfile_id, table_name, column_name, flags, name FROM ") +
-                 log_prefix(is_temporary) + "logfiles WHERE " + condition + " = ?");
+      Statement row =
+          ask_catalogue(s, "SELECT logfile_id, table_name, column_name, flags, name FROM " +
+                               present_logs(is_temporary) + " WHERE " + condition + " = ?");
       if (!row.ok() || !row.bind(1, value).step()) continue;
       if (name) *name = row.text(4);
-      LogFile log{row.number(0), row.text(1), row.text(2), static_cast<int32_t>(row.number(3))};
+      LogFile log{row.number(0), row.text(1), row.text(2), static_cast<int32_t>(row.number(3)),
+                  stored_place(row.number(3))};
       table_name(log.table);  // has it another one by now?
       return log;
     }
@@ -69,9 +70,9 @@ int32_t make_log(Session& s, std::u16string_view name, const LogFile& like, int6
                                         "logfiles (name, table_name, column_name, flags) VALUES "
                                         "(nullif(?, ''), ?, ?, ?)");
   insert.bind(1, name).bind(2, like.table).bind(3, like.column);
-  if (!insert.bind(4, int64_t{like.flags}).run()) return why_not_stored(s);
+  if (!insert.bind(4, stored_flags(like)).run()) return why_not_stored(s);
   *id = s.database.last_id();
-  return GXE_SUCCESS;
+  return is_temporary ? note_logged_table(s, *id, like.table) : GXE_SUCCESS;
 }
 
 int32_t drop_log(Session& s, int64_t id) {
@@ -249,6 +250,7 @@ void create_log(Session& s, const GX_LOGINFO& info) {
   const std::u16string name(view(info.logfile_name));
   int32_t status = check_new_name(name);
   if (!status) status = check_target(s, log);
+  if (!status) log.column_place = find_column_place(s, log);
   if (!status)
     status = together(s, is_persistent(log), [&] { return make_log(s, name, log, &log.id); });
   answer_info(s, log, name, status);
@@ -256,11 +258,15 @@ void create_log(Session& s, const GX_LOGINFO& info) {
 
 // Another name, target or life. Its ids stay.
 int32_t alter_log(Session& s, const GX_LOGINFO& info) {
-  const LogFile old = find_log(s, info), wanted = described(info);
+  const LogFile old = find_log(s, info);
+  LogFile wanted = described(info);
   if (!old.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
   const std::u16string_view name = view(info.logfile_name);
   if (int32_t status = check_new_name(name)) return status;
   if (int32_t status = check_target(s, wanted)) return status;
+  // Whoever changes something else means the same column.
+  const bool has_same_column = is_same_name(old.table, wanted.table) && old.column == wanted.column;
+  wanted.column_place = has_same_column ? old.column_place : find_column_place(s, wanted);
   return together(s, is_persistent(old) || is_persistent(wanted), [&]() -> int32_t {
     const int64_t other = find_log(s, name).id;
     if (other && other != old.id) return GXE_LOGFILE_EXISTS;
@@ -269,8 +275,9 @@ int32_t alter_log(Session& s, const GX_LOGINFO& info) {
         "UPDATE " + logs_of(old.id) +
         " SET name = ?, table_name = ?, column_name = ?, flags = ? WHERE logfile_id = ?");
     update.bind(1, name).bind(2, wanted.table).bind(3, wanted.column);
-    update.bind(4, int64_t{wanted.flags}).bind(5, old.id);
-    return update.run() ? GXE_SUCCESS : why_not_stored(s);
+    update.bind(4, stored_flags(wanted)).bind(5, old.id);
+    if (!update.run()) return why_not_stored(s);
+    return is_persistent(old) ? GXE_SUCCESS : note_logged_table(s, old.id, wanted.table);
   });
 }
 
@@ -298,6 +305,8 @@ void combine_logs(Session& s, const Text& first, const Text& second, const Text&
   if (int32_t status = check_new_name(result)) return s.write(int64_t{status});
   if (!is_of_table(a, b.table) || listed_column(s, a) != listed_column(s, b))
     return s.write(int64_t{refuse_other_table(s, a)});
+  for (const LogFile& log : {a, b})
+    if (int32_t status = check_listed_column(s, log)) return s.write(int64_t{status});
   const std::string x = values_of(a.id), y = values_of(b.id);
   std::string query;
   switch (operation) {
@@ -386,12 +395,12 @@ void answer_logs(Session& s, const std::u16string& owner, const std::u16string* 
   std::vector<GX_LOGINFO> all;
   follow_since_login(s);
   for (const bool is_temporary : {false, true}) {
-    Statement row = ask_catalogue(
-        s, std::string("SELECT logfile_id, table_name, column_name, flags, name FROM ") +
-               log_prefix(is_temporary) +
-               "logfiles WHERE (CAST(?1 AS text) IS NULL OR table_name = "
-               "?1) AND (?2 = '' OR " +
-               is_log_of_owner(s, is_temporary) + ") ORDER BY logfile_id");
+    Statement row =
+        ask_catalogue(s, "SELECT logfile_id, table_name, column_name, flags, name FROM " +
+                             present_logs(is_temporary) +
+                             " WHERE (CAST(?1 AS text) IS NULL OR table_name = "
+                             "?1) AND (?2 = '' OR " +
+                             is_log_of_owner(s, is_temporary) + ") ORDER BY logfile_id");
     if (!row.ok()) continue;
     row.bind(2, owner);
     if (table) row.bind(1, *table);

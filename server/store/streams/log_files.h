@@ -17,10 +17,16 @@ inline const char* log_prefix(bool is_temporary) {
   return is_temporary ? "kob_temp_" : "kob_";
 }
 
+// Where the column of a log stands in its table, from 1 on, and how many there are. So it is told
+// from another one that has got its name. 0 when nobody has noted it.
+struct ColumnPlace {
+  int16_t place = 0, num_columns = 0;
+};
 struct LogFile {
   int64_t id = 0;  // 0: there is none
   std::u16string table, column;
   int32_t flags = 0;
+  ColumnPlace column_place = {};  // when it was made
 };
 LogFile find_log(Session& s, std::u16string_view name);
 LogFile open_log(Session& s, int32_t handle);
@@ -36,7 +42,8 @@ const Source* source_of(const LogFile& log, const Query& query);
 // Refuses to limit a query of this table by a log of another one, as open_log_of() does for
 // changes. Views may show its rows, and those of views may be the table's.
 int32_t check_log_for(Session& s, const LogFile& log, std::u16string_view table);
-// The column of a table or view whose values the log lists.
+// The column of a table or view whose values the log lists. GXE_INVALID_PARAMETER when its name has
+// become that of another column, of which other rows have the same values.
 int32_t find_listed_column(Session& s, const LogFile& log, std::u16string_view table,
                            std::string* column);
 // The condition that a row of the table, which the statement calls by another name, is in the log.

@@ -39,6 +39,17 @@ inline bool is_persistent(const LogFile& log) {
 inline bool lists_column(const LogFile& log) {
   return (log.flags & (log_flag::kUserColumn | log_flag::kUuidColumn)) != 0;
 }
+ColumnPlace find_column_place(Session& s, const LogFile& log);
+// Refuses a log whose column has left its name to another one.
+int32_t check_listed_column(Session& s, const LogFile& log);
+// The place stands in the upper half of the flags, which earlier builds don't read.
+inline int64_t stored_flags(const LogFile& log) {
+  return int64_t{log.column_place.num_columns} << 48 | int64_t{log.column_place.place} << 32 |
+         static_cast<uint32_t>(log.flags);
+}
+inline ColumnPlace stored_place(int64_t flags) {
+  return {static_cast<int16_t>(flags >> 32), static_cast<int16_t>(flags >> 48)};
+}
 // Either may be for any table.
 bool is_of_table(const LogFile& log, std::u16string_view table);
 int32_t refuse_other_table(Session& s, const LogFile& log);

@@ -42,6 +42,7 @@ int32_t check_log_for(Session& s, const LogFile& log, std::u16string_view table)
 // A view may show the ids of the log's table without being registered.
 int32_t find_listed_column(Session& s, const LogFile& log, std::u16string_view table,
                            std::string* column) {
+  if (int32_t status = check_listed_column(s, log)) return status;
   const RowIdColumn ids = row_id_column(s, log.table);
   const bool is_shown = ids.type != GX_ROWID_NONE && row_id_column(s, table).type == GX_ROWID_NONE;
   if (!lists_column(log) && !is_shown) return find_row_key(s, table, column);

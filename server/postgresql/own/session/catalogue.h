@@ -8,9 +8,9 @@
 namespace kob::store {
 
 // Those with entries of tables, each by its name in `table_name`.
-constexpr const char* kCatalogues[] = {"kob_layers",        "kob_registry",   "kob_comments",
-                                       "kob_columns",       "kob_metadata",   "kob_raster_columns",
-                                       "kob_temp_logfiles", "kob_xml_columns"};
+constexpr const char* kCatalogues[] = {"kob_layers",     "kob_registry", "kob_comments",
+                                       "kob_columns",    "kob_metadata", "kob_raster_columns",
+                                       "kob_xml_columns"};
 
 // Is there a store, and may the session use it?
 bool has_catalogue(Session& s);

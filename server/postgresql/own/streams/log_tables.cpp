@@ -67,7 +67,31 @@ ALTER TABLE kob_store.kob_logfiles ADD COLUMN table_id regclass;
 CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OF table_name ON kob_store.kob_logfiles
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_logged_table();)";
 
+// The same for temporary ones. One whose table has gone can't be found any more, and leaves its
+// name to others.
+constexpr char kNotesTableForSession[] = R"(
+ALTER TABLE pg_temp.kob_temp_logfiles ADD COLUMN table_id oid;
+CREATE FUNCTION pg_temp.kob_note_logged_table() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  DELETE FROM pg_temp.kob_temp_logfiles WHERE logfile_id <> NEW.logfile_id
+    AND table_id NOT IN (SELECT oid FROM pg_class);
+  NEW.table_id := (SELECT oid FROM pg_class
+    WHERE oid = to_regclass(nullif(NEW.table_name, '')) AND relpersistence <> 't');
+  RETURN NEW;
+END $$;
+CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OF table_name ON pg_temp.kob_temp_logfiles
+  FOR EACH ROW EXECUTE FUNCTION pg_temp.kob_note_logged_table();)";
+
 }  // namespace
+
+std::string present_logs(bool is_temporary) {
+  if (!is_temporary) return "kob_logfiles";
+  return std::string("(SELECT logfile_id, name, coalesce(") + kTableNameSql +
+         ", table_name) AS table_name, column_name, flags FROM kob_temp_logfiles LEFT JOIN "
+         "pg_catalog.pg_class c ON c.oid = table_id LEFT JOIN pg_catalog.pg_namespace n ON n.oid = "
+         "relnamespace WHERE table_id IS NULL OR c.oid IS NOT NULL) present";
+}
 
 std::string is_log_of_owner(Session&, bool is_temporary) {
   return std::string(is_temporary ? "(SELECT oid FROM pg_catalog.pg_roles WHERE rolname = "
@@ -118,7 +142,7 @@ std::string log_tables_sql(bool is_temporary) {
          "logfile_data WHERE logfile_id = OLD.logfile_id; RETURN NULL; END $$;"
          "CREATE TRIGGER kob_empty AFTER DELETE ON " +
          p + "logfiles FOR EACH ROW EXECUTE FUNCTION " + schema + ".kob_empty_log();" +
-         (is_temporary ? "" : std::string(kNoteLoggedTable) + kNotesTable);
+         (is_temporary ? kNotesTableForSession : std::string(kNoteLoggedTable) + kNotesTable);
 }
 
 int32_t make_log_tables(Session& s, bool is_temporary) {

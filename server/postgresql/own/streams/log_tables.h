@@ -34,6 +34,14 @@ std::string is_log_of_owner(Session& s, bool is_temporary);
 // change only if he may change the table himself.
 int32_t check_maker(Session& s, const LogFile& log, std::u16string_view table);
 
+// The logs of a kind, with the names that their tables have now. Those of a store get them from
+// whoever follows the tables (foreign_changes.h), who doesn't see the temporary ones of others.
+std::string present_logs(bool is_temporary);
+// A trigger has done so.
+inline int32_t note_logged_table(Session&, int64_t /* log */, std::u16string_view /* table */) {
+  return GXE_SUCCESS;
+}
+
 // Those of a store are made with all others of the server (server_tables.h).
 std::string log_tables_sql(bool is_temporary);
 // Unless they are there.

@@ -8,6 +8,7 @@
 #include "own/layers/layer_index.h"
 #include "own/session/foreign_changes.h"
 #include "own/session/strange_parts.h"
+#include "own/streams/log_tables.h"
 #include "own/tables/renumbered_rows.h"
 #include "server/store/session/more_tables.h"
 
@@ -164,7 +165,8 @@ static int32_t open(Session& s) {
     // A full disk or a damaged table. Whatever can be read without it shall be.
     if (status) return stand_in(s, present);
   }
-  return follow_foreign_changes(s);
+  const int32_t status = follow_foreign_changes(s);
+  return status ? status : follow_logged_tables(s);
 }
 
 // As of one moment: else a change of tables could pass for this session's own. To who may not write

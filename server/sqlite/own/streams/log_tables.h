@@ -2,6 +2,7 @@
 #ifndef KOB_SERVER_SQLITE_OWN_STREAMS_LOG_TABLES_H_
 #define KOB_SERVER_SQLITE_OWN_STREAMS_LOG_TABLES_H_
 
+#include <string>
 #include <vector>
 
 #include "server/store/streams/log_files.h"
@@ -34,6 +35,15 @@ inline std::string is_log_of_owner(Session&, bool /* is_temporary */) {
 
 inline int32_t check_maker(Session&, const LogFile&, std::u16string_view /* table */) {
   return GXE_SUCCESS;
+}
+// Temporary logs are in no store, where whoever follows a table with another name would give it to
+// them. So each has the number of its table's registration, and its session gives it the name that
+// this has when others have changed tables.
+int32_t note_logged_table(Session& s, int64_t log, std::u16string_view table);
+int32_t follow_logged_tables(Session& s);
+// The logs of a kind, with the names that their tables have now.
+inline std::string present_logs(bool is_temporary) {
+  return log_prefix(is_temporary) + std::string("logfiles");
 }
 
 // Unless they are there.
