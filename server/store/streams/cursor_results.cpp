@@ -12,6 +12,7 @@
 #include "server/store/layers/anno_text.h"
 #include "server/store/layers/layers.h"
 #include "server/store/rasters/raster_rows.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
 #include "server/store/session/session.h"
 #include "server/store/streams/cursor.h"
@@ -149,6 +150,14 @@ int32_t Cursor::run(Session& s) {
     return GXE_SUCCESS;
   };
   if (int32_t unready = run_once(0)) return unready;
+  // The look may have begun after others have exchanged tables.
+  if (kMomentsTellOfTables && has_lines && have_tables_changed(s)) {
+    result_.close();
+    look.reset();
+    s.forget_refusal();
+    look_anew(s);
+    return have_tables_changed(s) ? refuse_other_table(s, u"") : run(s);
+  }
   // Others may change tables until the very moment when the statement begins.
   constexpr int kMostTurns = 100;
   for (int turn = 1; turn < kMostTurns && result_.needs_other_words(); ++turn) {
