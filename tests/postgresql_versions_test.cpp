@@ -839,21 +839,18 @@ TEST_F(PostgresqlVersions, NoticeColumnsThatChangeUnderAnEdit) {
   const int64_t state = edit(0);
   const char* column = "n";
   const int32_t value = 5;
-  GX_ERROR_A why{};
   const auto change = [&](const std::string& sql) {
     EXPECT_EQ(see(state), 0);
     EXPECT_EQ(GX_stream_update_row(stream_, "parcels", &a, 1, &column), 0);
     EXPECT_EQ(GX_stream_set_integer(stream_, 1, &value), 0);
     store_.psql(sql);
     const int32_t status = GX_stream_execute(stream_);
-    GX_stream_get_ext_error(stream_, &why);
     GX_stream_close(stream_, 1);
     return status;
   };
   EXPECT_EQ(change("ALTER TABLE parcels RENAME n TO t; ALTER TABLE parcels RENAME m TO n; ALTER "
                    "TABLE parcels RENAME t TO m"),
-            GXE_DBMS_ERROR);
-  EXPECT_NE(std::string(why.err_msg1).find("try again"), std::string::npos) << why.err_msg1;
+            GXE_SCHEMA_CHANGED);
   EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_v1"), "0");
   EXPECT_EQ(change("ALTER TABLE parcels ADD k int"), 0);  // which takes nothing from anybody
   EXPECT_EQ(store_.psql("SELECT n, m FROM kob_v1"), "5|1");

@@ -17,6 +17,7 @@
 #include "server/store/session/session.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/streams.h"
+#include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/declared_columns.h"
 #include "server/store/tables/registered_ids.h"
 #include "server/store/tables/relations.h"
@@ -266,7 +267,7 @@ int32_t Cursor::check_names(Session& s) {
   const bool is_other = (meant_.registration &&
                          row_id_column(s, meant_.name).registration_id != meant_.registration) ||
                         (!writing.id.empty() && row_id_of(s, meant_.name) != writing.id) ||
-                        means_other_tables(s);
+                        means_other_tables(s) || means_other_columns(s);
   if (s.has_failed) return s.error_status;
   if (is_other) {
     const std::vector<Source>& sources = plan.query.sources;
@@ -276,6 +277,19 @@ int32_t Cursor::check_names(Session& s) {
   }
   prepared_.names_stamp = s.names_stamp;
   return GXE_SUCCESS;
+}
+
+// Columns keep their order. So two that stand the other way round have taken each other's names,
+// and each would get the values of the other.
+bool Cursor::means_other_columns(Session& s) const {
+  if (meant_.columns.empty()) return false;
+  const std::vector<std::u16string> now = names_of_columns(s, meant_.name);
+  auto last = now.begin();
+  return std::ranges::any_of(meant_.columns, [&](const std::u16string& name) {
+    const auto place = std::ranges::find(now, name);
+    if (place == now.end()) return false;  // who writes there is told by the database
+    return std::exchange(last, place) > place;
+  });
 }
 
 // For a query whose rows are those of a state or a moment: they come from tables that are named in
