@@ -189,6 +189,34 @@ TEST_F(DefinedEdits, GoOnWhileAnotherColumnIsRenamedAgainAndAgain) {
   EXPECT_EQ(value_of("count(*)", "id > 0"), 5);
 }
 
+// Each column would get the values of the other.
+TEST_F(DefinedEdits, EndWhenColumnsExchangeTheirNames) {
+  const char* column = "n";
+  const int32_t value = 60;
+  for (const bool at_state : {false, true}) {
+    SCOPED_TRACE(at_state ? "at a state" : "in the table");
+    if (at_state) give_versions();
+    const int64_t state = at_state ? edit(0) : 0;
+    GX_STREAM* stream = nullptr;
+    ASSERT_EQ(GX_stream_create(handle_, &stream), 0);
+    if (at_state) ASSERT_EQ(GX_stream_set_state64(stream, state, -1, 0), 0);
+    int64_t id = 1;
+    ASSERT_EQ(GX_stream_update_row64(stream, "parcels", &id, 1, &column), 0);
+    GX_stream_set_integer(stream, 1, &value);
+    ASSERT_EQ(GX_stream_execute(stream), 0);
+    rename("n", "x");
+    rename("k", "n");
+    rename("x", "k");
+    id = 2;
+    GX_stream_set_integer(stream, 1, &value);
+    EXPECT_EQ(GX_stream_execute(stream), GXE_SCHEMA_CHANGED);
+    GX_stream_free(stream);
+    if (at_state) ASSERT_EQ(see(state), 0);
+    EXPECT_EQ(value_of("n", "id = 2"), at_state ? 2 : 7);
+    EXPECT_EQ(value_of("k", "id = 2"), at_state ? 7 : 2);
+  }
+}
+
 TEST_F(DefinedEdits, TellWhenTheirOwnColumnHasGone) {
   give_versions();
   const int64_t state = edit(0);

@@ -839,21 +839,18 @@ TEST_F(PostgresqlVersions, NoticeColumnsThatChangeUnderAnEdit) {
   const int64_t state = edit(0);
   const char* column = "n";
   const int32_t value = 5;
-  GX_ERROR_A why{};
   const auto change = [&](const std::string& sql) {
     EXPECT_EQ(see(state), 0);
     EXPECT_EQ(GX_stream_update_row(stream_, "parcels", &a, 1, &column), 0);
     EXPECT_EQ(GX_stream_set_integer(stream_, 1, &value), 0);
     store_.psql(sql);
     const int32_t status = GX_stream_execute(stream_);
-    GX_stream_get_ext_error(stream_, &why);
     GX_stream_close(stream_, 1);
     return status;
   };
   EXPECT_EQ(change("ALTER TABLE parcels RENAME n TO t; ALTER TABLE parcels RENAME m TO n; ALTER "
                    "TABLE parcels RENAME t TO m"),
-            GXE_DBMS_ERROR);
-  EXPECT_NE(std::string(why.err_msg1).find("try again"), std::string::npos) << why.err_msg1;
+            GXE_SCHEMA_CHANGED);
   EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_v1"), "0");
   EXPECT_EQ(change("ALTER TABLE parcels ADD k int"), 0);  // which takes nothing from anybody
   EXPECT_EQ(store_.psql("SELECT n, m FROM kob_v1"), "5|1");
@@ -1078,6 +1075,46 @@ TEST_F(PostgresqlVersions, LoseNothingToWhoSeesThePast) {
   store_.psql("SELECT kob_store.kob_follow_columns(1)");
   EXPECT_EQ(store_.psql("SELECT e.code = p.code FROM parcels p JOIN kob_v1 e USING (id)"), "t");
   drop(stranger);
+}
+
+// While the state is read and changed another program exchanges the table with a second one: nobody
+// gets rows of both, or stores those of one in the other.
+TEST_F(PostgresqlVersions, AreNeverMixedWithThoseOfAnotherTable) {
+  const int32_t a = insert(0, {1, 10});
+  insert(0, {2, 20});
+  give_versions();
+  store_.psql(
+      "CREATE TABLE lots (LIKE parcels INCLUDING ALL); INSERT INTO lots SELECT * FROM parcels");
+  store_.psql("UPDATE lots SET place = NULL");
+  ASSERT_EQ(register_table(handle_, "lots", "id", GX_ROWID_ENGINE, true), 0);
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {3, 30}), 0);
+  const std::string exchange =
+      "ALTER TABLE parcels RENAME TO x; ALTER TABLE lots RENAME TO parcels; ALTER TABLE x RENAME "
+      "TO "
+      "lots; ";
+  const char *column = "n", *tables[] = {"parcels"};
+  const GX_SQL_CONSTRUCT_A parcels{1, const_cast<char**>(tables), nullptr};
+  ASSERT_EQ(see(state), 0);
+  ASSERT_EQ(GX_stream_query(stream_, 1, &column, &parcels), 0);
+  store_.psql(exchange);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SCHEMA_CHANGED);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  store_.psql(exchange);
+  {
+    // Back again when the edit has waited: it is one of the right table, or refused.
+    const kob::test::Sleeper other(
+        store_,
+        "BEGIN; " + exchange + "SELECT pg_sleep(0.3); COMMIT; BEGIN; " + exchange + "COMMIT");
+    const int32_t n = 4;
+    ASSERT_EQ(see(state), 0);
+    int32_t status = GX_stream_update_table(stream_, "parcels", 1, &column, "id > 1");
+    if (!status) status = GX_stream_set_integer(stream_, 1, &n);
+    if (!status) status = GX_stream_execute(stream_);
+    EXPECT_TRUE(status == 0 || status == GXE_SCHEMA_CHANGED) << status;
+    GX_stream_close(stream_, 1);
+  }
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_v1 WHERE place IS NULL"), "0");
 }
 
 // A login gets another name while its program is connected, and then its private work.

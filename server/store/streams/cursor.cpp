@@ -19,6 +19,7 @@
 #include "server/store/session/catalogue.h"
 #include "server/store/session/session.h"
 #include "server/store/streams/streams.h"
+#include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/declared_columns.h"
 #include "server/store/tables/relations.h"
 
@@ -286,6 +287,7 @@ int32_t Cursor::describe_target(Session& s, const std::vector<std::string>& colu
   columns_.question = "SELECT " + list + " FROM " + table;
   statement = s.database.prepare(columns_.question);
   if (!statement.ok()) return s.dbms_error();
+  meant_.columns = names_of_columns(s, meant_.name);
   columns_.ends_with_id = !row_id.empty();
   const int32_t status = describe_result(s, columns_.ends_with_id);
   for (int16_t i = 0; !status && i < row.num_columns; ++i)

@@ -198,6 +198,7 @@ class Cursor {
   int32_t check_description(Session& s) const;
   int32_t check_names(Session& s);
   bool means_other_tables(Session& s);
+  bool means_other_columns(Session& s) const;
   int32_t check_systems(Session& s) const;
   int32_t check_layers(Session& s) const;
   int32_t check_layers_read(Session& s) const;
@@ -255,6 +256,7 @@ class Cursor {
     std::u16string name;  // of the table
     int32_t registration = 0;
     bool is_own_sql = false;
+    std::vector<std::u16string> columns = {};  // of the table, in their order, for who writes there
   } meant_;
   struct {
     std::function<std::string()> write;

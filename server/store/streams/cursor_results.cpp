@@ -12,10 +12,12 @@
 #include "server/store/layers/anno_text.h"
 #include "server/store/layers/layers.h"
 #include "server/store/rasters/raster_rows.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
 #include "server/store/session/session.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/streams.h"
+#include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/declared_columns.h"
 #include "server/store/tables/registered_ids.h"
 #include "server/store/tables/relations.h"
@@ -149,6 +151,14 @@ int32_t Cursor::run(Session& s) {
     return GXE_SUCCESS;
   };
   if (int32_t unready = run_once(0)) return unready;
+  // The look may have begun after others have exchanged tables.
+  if (kMomentsTellOfTables && has_lines && have_tables_changed(s)) {
+    result_.close();
+    look.reset();
+    s.forget_refusal();
+    look_anew(s);
+    return have_tables_changed(s) ? refuse_other_table(s, u"") : run(s);
+  }
   // Others may change tables until the very moment when the statement begins.
   constexpr int kMostTurns = 100;
   for (int turn = 1; turn < kMostTurns && result_.needs_other_words(); ++turn) {
@@ -257,7 +267,7 @@ int32_t Cursor::check_names(Session& s) {
   const bool is_other = (meant_.registration &&
                          row_id_column(s, meant_.name).registration_id != meant_.registration) ||
                         (!writing.id.empty() && row_id_of(s, meant_.name) != writing.id) ||
-                        means_other_tables(s);
+                        means_other_tables(s) || means_other_columns(s);
   if (s.has_failed) return s.error_status;
   if (is_other) {
     const std::vector<Source>& sources = plan.query.sources;
@@ -267,6 +277,19 @@ int32_t Cursor::check_names(Session& s) {
   }
   prepared_.names_stamp = s.names_stamp;
   return GXE_SUCCESS;
+}
+
+// Columns keep their order. So two that stand the other way round have taken each other's names,
+// and each would get the values of the other.
+bool Cursor::means_other_columns(Session& s) const {
+  if (meant_.columns.empty()) return false;
+  const std::vector<std::u16string> now = names_of_columns(s, meant_.name);
+  auto last = now.begin();
+  return std::ranges::any_of(meant_.columns, [&](const std::u16string& name) {
+    const auto place = std::ranges::find(now, name);
+    if (place == now.end()) return false;  // who writes there is told by the database
+    return std::exchange(last, place) > place;
+  });
 }
 
 // For a query whose rows are those of a state or a moment: they come from tables that are named in

@@ -73,6 +73,8 @@ struct RowsByChanges {
   // (VersionedTable::is_latest).
   int32_t stream = 0;
   std::string stored = stored_table(table.name);
+  // VersionedTable::has_its_name(). A view keeps its table, whatever becomes of the name.
+  std::string is_same = {};
 
   std::string sql() const;
 
@@ -105,7 +107,7 @@ std::string RowsByChanges::sql() const {
          changed_rows.from + " WHERE " + (stream ? table.fits_plan(stream, true) : "") +
          changed_rows.where + is_wanted("v") + is_latest + " AND v.kob_gone = 0 UNION ALL " +
          kTold + "SELECT " + columns + " FROM " + stored + " p" + other_rows.from + " WHERE " +
-         other_rows.where + is_wanted("p") + is_unchanged;
+         is_same + other_rows.where + is_wanted("p") + is_unchanged;
 }
 
 RowsByChanges rows_seen_on(const VersionedTable& table, ToldLine line,
@@ -118,7 +120,8 @@ RowsByChanges rows_seen_on(const VersionedTable& table, ToldLine line,
           .columns_of_changes = columns("v", Of::kChanges),
           .columns = columns("p", Of::kTable),
           .sees = [&table, line](const char* row) { return table.sees(line, row); },
-          .windows = windows};
+          .windows = windows,
+          .is_same = table.has_its_name()};
 }
 
 std::string rows_of_stream(const VersionedTable& table, int32_t stream,

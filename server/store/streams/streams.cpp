@@ -243,22 +243,26 @@ int32_t define(Session& s, const GX_QUERYINFO& given, const std::u16string& log,
                                           : status;
 }
 
-// While another program renames a table it may have seemed to have no versions.
+// While another program renames a table it may have seemed to have no versions. Where a statement
+// doesn't fail by itself for it (VersionedTable::has_its_name), also those of another one.
 bool may_lack_edits(Session& s, const Cursor& cursor) {
   const auto has_others = [](const Source& source) { return bool{source.others}; };
   return !cursor.settings.sight.seen.is_file() &&
-         !std::ranges::all_of(cursor.plan.query.sources, has_others) && have_tables_changed(s);
+         (kMomentsTellOfTables || !std::ranges::all_of(cursor.plan.query.sources, has_others)) &&
+         have_tables_changed(s);
 }
 
 int32_t define_whole(Session& s, const GX_QUERYINFO& given, const std::u16string& log,
                      Cursor& cursor) {
-  constexpr int kMostTurns = 5;
+  // Within one look all stays as it is, and only another one helps (Session::despite_changes).
+  constexpr int kMostTurns = kMomentsTellOfTables ? 0 : 5;
   const OneLook look(s.database);
   int32_t status = GXE_SUCCESS;
   for (int turn = 0; !status; ++turn) {
     status = define(s, given, log, cursor);
     if (status || !may_lack_edits(s, cursor)) break;
-    if (turn == kMostTurns) status = GXE_SCHEMA_CHANGED;
+    if (turn == kMostTurns)
+      status = s.error(GXE_SCHEMA_CHANGED, kSchemaChanged, u"other programs change the tables");
   }
   if (!status)
     status = check_markers(s, cursor.statement,

@@ -15,6 +15,8 @@ struct ColumnOfTable {
   bool is_key, is_computed, is_not_null;
 };
 std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table);
+// Their names alone, in the same order. It costs no trip for a table that is as it was.
+std::vector<std::u16string> names_of_columns(Session& s, std::u16string_view table);
 // How a column is declared, see own/database/columns.h; nothing for one that the table has not.
 std::optional<std::u16string> declaration_in(Session& s, std::u16string_view table,
                                              std::u16string_view column);

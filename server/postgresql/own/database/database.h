@@ -182,8 +182,9 @@ class Database {
   };
   KeyColumn key_column(std::u16string_view table, std::u16string_view column);
 
-  Facts<std::u16string, std::u16string> keys;  // by which rows are found, by table
-  Facts<std::u16string, bool> readable;        // to the user, by table
+  Facts<std::u16string, std::u16string> keys;                  // by which rows are found, by table
+  Facts<std::u16string, bool> readable;                        // to the user, by table
+  Facts<std::u16string, std::vector<std::u16string>> columns;  // their names, by table
   Facts<std::pair<std::u16string, std::u16string>, bool> fillable;  // by him, by table and column
   // The tables that names mean, and how they were in the last look (names.cpp).
   struct Meant {

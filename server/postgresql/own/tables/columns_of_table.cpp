@@ -1,6 +1,9 @@
 #include "server/store/tables/columns_of_table.h"
 
+#include <utility>
+
 #include "own/layers/shape_extras.h"
+#include "own/session/names_of_session.h"
 
 namespace kob::store {
 
@@ -17,6 +20,15 @@ std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table) {
   while (row.step())
     columns.push_back({row.text(0), row.number(1) != 0, row.number(2) != 0, row.number(3) != 0});
   return columns;
+}
+
+std::vector<std::u16string> names_of_columns(Session& s, std::u16string_view table) {
+  const int64_t changes = changes_of(s, table);
+  return s.database.columns.get(s.database.backend(), std::u16string(table), changes, [&] {
+    std::vector<std::u16string> names;
+    for (ColumnOfTable& column : columns_of(s, table)) names.push_back(std::move(column.name));
+    return names;
+  });
 }
 
 std::optional<std::u16string> declaration_in(Session& s, std::u16string_view table,

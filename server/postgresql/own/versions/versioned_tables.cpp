@@ -84,6 +84,25 @@ std::string VersionedTable::fits_plan(int32_t stream, bool has_states) const {
          (has_states && !has_branches ? state_is_there(stream) + " AND " : "");
 }
 
+// The name is looked up behind the lock that FROM takes: nobody gives it to another table any more.
+std::string VersionedTable::has_its_name() const {
+  return "CASE WHEN " + as_value(from_utf8(stored_table(name))) + "::regclass::oid = '" +
+         std::to_string(id) + "'::oid THEN true ELSE kob_store.kob_refuse_exchanged('" +
+         std::to_string(registration) + "'::bigint) END AND ";
+}
+
+std::string exchanged_tables_sql() {
+  return R"(
+-- Immutable, so that it fails before a statement has begun, and also where that has no rows.
+CREATE OR REPLACE FUNCTION kob_store.kob_refuse_exchanged(registration bigint) RETURNS boolean
+LANGUAGE plpgsql IMMUTABLE PARALLEL SAFE AS $$
+BEGIN
+  RAISE SQLSTATE 'KB014' USING MESSAGE =
+    'kob: another table has got the name of one with versions or branches since the statement was defined';
+END $$;
+)";
+}
+
 std::string VersionedTable::all_before_writing() const {
   return " ORDER BY " + quoted(row_id) + " + 0";
 }
@@ -248,7 +267,8 @@ enum TablesColumn {
   kNewValue,   // of a column that the changes don't have
   kHidesRows,
   kNumBytes,  // of its type
-  kPlace
+  kPlace,
+  kTableId
 };
 std::string tables_sql() {
   return "SELECT reg_id, table_name, rowid_column, format('%I.%I', nspname, relname), attname, "
@@ -267,8 +287,9 @@ std::string tables_sql() {
          "FROM rowid_place), CASE WHEN changes_places[1] = table_id::oid::bigint AND "
          "attnum <> ALL (changes_places[2:]) THEN coalesce(" +
          kFirstValueSql +
-         ", '') END, row_security_active(table_id::oid), attlen, attnum FROM kob_registry "
-         "JOIN pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid "
+         ", '') END, row_security_active(table_id::oid), attlen, attnum, table_id::oid::bigint "
+         "FROM kob_registry JOIN pg_catalog.pg_class c ON c.oid = changes_id JOIN "
+         "pg_catalog.pg_namespace n ON n.oid "
          "= relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 "
          "AND NOT attisdropped ORDER BY reg_id, attnum";
 }
@@ -281,6 +302,7 @@ VersionedTable read_table(const Statement& row) {
   table.changes_sql = to_utf8(row.text(kChanges));
   table.has_branches = row.number(kHasBranches) != 0;
   table.hides_rows = row.number(kHidesRows) != 0;
+  table.id = row.number(kTableId);
   return table;
 }
 

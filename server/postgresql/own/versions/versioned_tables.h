@@ -79,6 +79,7 @@ struct VersionedTable {
   std::vector<ColumnOfTable> columns;
   bool has_branches = false;
   std::string changes_sql;
+  int64_t id = 0;                              // in pg_class
   std::map<int64_t, std::u16string> places{};  // of the columns that need values
   // Columns that others have added, which the changes don't have before the owner comes: what rows
   // read there that are not in the table.
@@ -120,6 +121,11 @@ struct VersionedTable {
   // `has_states` it also fails when the state that the stream sees has gone: then sees_shown() is
   // enough for its rows.
   std::string fits_plan(int32_t stream, bool has_states) const;
+  // Behind a FROM with the table: the statement fails when its name means another one by then,
+  // whose rows would come with the changes of this one. PostgreSQL finds out when it plans the
+  // statement, and again when somebody has given the table another name, so it costs nothing for
+  // each row.
+  std::string has_its_name() const;
   // As sees(), without another look whether the state is there, which takes longer than all the
   // rest.
   std::string sees_shown(ToldLine line, const std::string& row) const;
@@ -161,6 +167,8 @@ struct VersionedTable {
   }
 };
 
+// The function of has_its_name().
+std::string exchanged_tables_sql();
 // The tables of states and versions.
 std::string states_tables_sql();
 std::string states_views_sql();  // in the schema `kob`, for clients

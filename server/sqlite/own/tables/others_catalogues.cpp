@@ -74,12 +74,6 @@ std::vector<Fields> all_fields(Session& s) {
   return found;
 }
 
-std::vector<std::u16string> names_of_columns(Session& s, std::u16string_view table) {
-  std::vector<std::u16string> names;
-  for (ColumnOfTable& column : columns_of(s, table)) names.push_back(std::move(column.name));
-  return names;
-}
-
 template <class... Values>
 int32_t change(Session& s, const std::string& sql, const Values&... values) {
   Statement statement = s.database.prepare(sql);

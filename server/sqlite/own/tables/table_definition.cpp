@@ -118,6 +118,14 @@ std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table) {
   return columns;
 }
 
+std::vector<std::u16string> names_of_columns(Session& s, std::u16string_view table) {
+  std::vector<std::u16string> names;
+  Statement row = s.database.prepare("SELECT name FROM pragma_table_xinfo(?)");
+  row.bind(1, table);
+  while (row.step()) names.push_back(row.text(0));
+  return names;
+}
+
 std::optional<std::u16string> declaration_in(Session& s, std::u16string_view table,
                                              std::u16string_view column) {
   Statement row =

@@ -394,8 +394,10 @@ static int32_t follow_columns(Session& s, const VersionedTable& table, const Nam
   return s.run((drop_triggers_sql(table) + history_triggers_sql(table)).c_str());
 }
 
-bool have_tables_changed(Session&) {
-  return false;  // a command has one look at the file
+// A command has one look at the file, which may begin after it has followed what others did. Who
+// may not write can't follow them, and whoever writes has.
+bool have_tables_changed(Session& s) {
+  return !s.database.is_writing() && !s.database.is_read_only() && have_others_changed_tables(s);
 }
 
 int32_t follow_versioned_tables(Session& s) {

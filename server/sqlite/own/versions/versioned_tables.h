@@ -74,6 +74,7 @@ struct VersionedTable {
   }
   // SQLite makes the same plan for tables of any size.
   static std::string fits_plan(int32_t, bool) { return ""; }
+  static std::string has_its_name() { return ""; }  // see have_tables_changed()
   static std::string all_before_writing() { return ""; }
   std::string sees_shown(ToldLine line, const std::string& row) const { return sees(line, row); }
   // What a query asks of the changes that its stream sees: has a row none, by its id, and is one of
