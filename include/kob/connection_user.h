@@ -17,9 +17,9 @@
  * GXE_DBMS_UNSUPPORTED. Rights, the names of tables, and who has locks, versions and log files are
  * those of the role. Each change ends locks, temporary tables and log files, key sets, the branch
  * session, the current version, and what SQL has left there, such as settings and cursors. Other
- * settings of the connection stay, and so do streams. Rows that wait in them are stored before, with
- * the rights of who has given them. When they are refused that is the status, and the user stays who
- * he was until the next call. Within a transaction it is GXE_TRANSACTION_IN_PROGRESS.
+ * settings of the connection stay, and so do streams. Rows that wait in them are stored before,
+ * with the rights of who has given them. When they are refused that is the status, and the user
+ * stays who he was until the next call. Within a transaction it is GXE_TRANSACTION_IN_PROGRESS.
  *
  * This is no fence around SQL of somebody whom you don't trust. PostgreSQL lets everybody who has
  * the session leave the role (RESET ROLE): the next call is in it again, but that one statement may

@@ -66,6 +66,7 @@ int32_t free_place(Session& session) {
   int32_t status = session.locks.free_all();
   for (int i = 0; i < kMostPlaces && status == GXE_DATABASE_FULL; ++i)
     status = session.presence.move_on() ? session.locks.free_all() : status;
+  if (!status) session.has_failed = false;  // in the place that was full
   return status;
 }
 
