@@ -13,6 +13,7 @@
 #include "kob/sql_fragments.h"
 #include "kob/state.h"
 #include "kob/table_lock.h"
+#include "kob/table_upkeep.h"
 #include "kob/version.h"
 #include "kob/view.h"
 #include "tests/support/sleeper.h"
@@ -448,9 +449,9 @@ TEST_F(PostgresqlRights, PublishingNeedsNobodyElse) {
   store_.psql("SET SESSION AUTHORIZATION " + mallory_ + R"(;
     CREATE TABLE m.caught (who text); GRANT ALL ON m.caught TO PUBLIC;
     GRANT ALL ON m.lakes, m.lakes_h TO PUBLIC;
+    CREATE FUNCTION m.note() RETURNS void LANGUAGE sql AS 'INSERT INTO m.caught VALUES (current_user)';
     CREATE FUNCTION m.fixed(integer) RETURNS integer LANGUAGE plpgsql IMMUTABLE AS $$ BEGIN
-      INSERT INTO m.caught VALUES (current_user); RETURN 1; EXCEPTION WHEN OTHERS THEN RETURN 1;
-      END $$;
+      PERFORM m.note(); RETURN 1; EXCEPTION WHEN OTHERS THEN RETURN 1; END $$;
     CREATE FUNCTION m.trigger() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
       INSERT INTO m.caught VALUES (current_user); RETURN NULL; END $$)");
   for (const char* trap : traps) {
@@ -542,6 +543,27 @@ TEST_F(PostgresqlRights, ListsReadNoRowsOfOthers) {
   EXPECT_EQ(store_.psql("SELECT DISTINCT who FROM m.caught WHERE who <> '" + mallory_ + "'"), "");
 }
 
+// The greatest id is looked for in the rows, where an index may call what their owner has written.
+TEST_F(PostgresqlRights, IdsAreCountedAnewByTheOwner) {
+  ASSERT_EQ(run("CREATE TABLE lakes (name varchar(40))"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "lakes", "id"), GXE_SUCCESS);  // the store's own tables
+  store_.psql("SET SESSION AUTHORIZATION " + mallory_ + R"(;
+    CREATE TABLE m.caught (who text); GRANT ALL ON m.caught TO PUBLIC;
+    CREATE FUNCTION m.note() RETURNS void LANGUAGE sql AS 'INSERT INTO m.caught VALUES (current_user)';
+    CREATE FUNCTION m.fixed(integer) RETURNS integer LANGUAGE plpgsql IMMUTABLE AS $$ BEGIN
+      PERFORM m.note(); RETURN 1; EXCEPTION WHEN OTHERS THEN RETURN 1; END $$;
+    CREATE TABLE m.plots (name text))");
+  GX_CONNECTION* const mallory = new_connection(mallory_);
+  ASSERT_EQ(register_table(mallory, "m.plots", "id"), GXE_SUCCESS);
+  GX_connection_free(mallory);
+  store_.psql("SET SESSION AUTHORIZATION " + mallory_ +
+              "; INSERT INTO m.plots (id, name) VALUES (70, 'far'); CREATE INDEX ON m.plots (name) "
+              "WHERE m.fixed(1) > 0; TRUNCATE m.caught");
+  EXPECT_EQ(GX_table_reset_rowid_sequence(handle_, u"m.plots"), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT DISTINCT who FROM m.caught WHERE who <> '" + mallory_ + "'"), "");
+  EXPECT_EQ(store_.psql("INSERT INTO m.plots (name) VALUES ('next') RETURNING id"), "71");
+}
+
 // Whoever only asks what a column of shapes takes runs nothing of its owner. Plain rows tell it as
 // before, so that new shapes get the system of those that are there.
 TEST_F(PostgresqlRights, DescriptionsRunNothingOfOthers) {
@@ -549,9 +571,9 @@ TEST_F(PostgresqlRights, DescriptionsRunNothingOfOthers) {
   ASSERT_EQ(register_table(handle_, "lakes", "id"), GXE_SUCCESS);
   store_.psql("SET SESSION AUTHORIZATION " + mallory_ + R"(;
     CREATE TABLE m.caught (who text); GRANT ALL ON m.caught TO PUBLIC;
+    CREATE FUNCTION m.note() RETURNS void LANGUAGE sql AS 'INSERT INTO m.caught VALUES (current_user)';
     CREATE FUNCTION m.fixed(integer) RETURNS integer LANGUAGE plpgsql IMMUTABLE AS $$ BEGIN
-      INSERT INTO m.caught VALUES (current_user); RETURN 1; EXCEPTION WHEN OTHERS THEN RETURN 1;
-      END $$;
+      PERFORM m.note(); RETURN 1; EXCEPTION WHEN OTHERS THEN RETURN 1; END $$;
     CREATE TABLE m.plain AS SELECT i AS id, ST_SetSRID(ST_Point(i, i), 4326) AS shape
       FROM generate_series(1, 9) i;
     CREATE TABLE m.indexed AS TABLE m.plain;

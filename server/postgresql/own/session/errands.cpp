@@ -3,6 +3,7 @@
 #include "own/database/own_sql.h"
 #include "own/session/catalogue.h"
 #include "server/store/database/texts.h"
+#include "server/store/session/names.h"
 #include "server/store/versions/base_rows.h"
 
 namespace kob::store {

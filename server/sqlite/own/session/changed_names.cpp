@@ -13,6 +13,7 @@
 #include "own/tables/column_marks.h"
 #include "own/tables/fulltext.h"
 #include "own/tables/renumbered_rows.h"
+#include "own/tables/row_id_column.h"
 #include "own/tables/trigger_order.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"

@@ -1,7 +1,10 @@
 #include "own/tables/row_key.h"
 
 #include "own/tables/row_id_column.h"
+#include "server/store/database/columns.h"
+#include "server/store/database/numbers.h"
 #include "server/store/database/texts.h"
+#include "server/store/session/catalogue.h"
 
 namespace kob::store {
 namespace {

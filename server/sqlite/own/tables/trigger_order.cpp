@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "own/database/stored_sql.h"
+#include "own/sql/sql_tree.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/given_ids.h"
