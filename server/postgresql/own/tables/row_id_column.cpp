@@ -240,12 +240,13 @@ int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u
 }
 
 // The greatest id that a row has, as SQL. Who may only add rows trusts the sequence, as his INSERT
-// would. For a superuser the owner looks: an index may call what he has written.
+// would. For a superuser who adds none the owner looks: an index may call what he has written.
 static int32_t find_greatest(Session& s, std::u16string_view table, std::u16string_view column,
                              std::string* greatest) {
   const std::string rows =
       "SELECT coalesce(max(" + quoted(column) + ")::bigint, 0) AS id FROM " + quoted_table(table);
-  const int32_t registration = sends_errands(s) ? row_id_column(s, table).registration_id : 0;
+  const bool is_upkeep = s.command == Command::ResetRowidSequence && sends_errands(s);
+  const int32_t registration = is_upkeep ? row_id_column(s, table).registration_id : 0;
   if (!registration) {
     *greatest = permissions_on(s, table) & GX_SELECT_PRIVILEGE ? "(" + rows + ")" : "0";
     return GXE_SUCCESS;
