@@ -424,10 +424,8 @@ LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view c
 }
 int32_t alone_with(Session& s, const Layer& found,
                    const std::function<int32_t(const Layer&)>& work) {
-  return s.alone([&]() -> int32_t {
+  return s.alone([&] {
     keep_table(s, view(found.info.table));
-    // Within a transaction PostgreSQL tells of nothing that others have committed.
-    if (int32_t status = look_for_foreign_changes(s)) return status;
     const LayerPtr layer = find_layer(s, view(found.info.table), view(found.info.spatial_column));
     return layer ? work(*layer) : why_not_found(s, GXE_LAYER_NOT_FOUND);
   });

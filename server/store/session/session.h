@@ -2,6 +2,8 @@
 #ifndef KOB_SERVER_STORE_SESSION_SESSION_H_
 #define KOB_SERVER_STORE_SESSION_SESSION_H_
 
+#include <algorithm>
+#include <initializer_list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -166,6 +168,11 @@ class Session : public server::Session, public Kept {
   // When the connection rests. Transaction and locks have ended, and whoever gets it finds nothing
   // of the client before him.
   void forget_client();
+
+  // Is the present command one of these?
+  bool serves(std::initializer_list<Command> any) const {
+    return std::ranges::find(any, command) != any.end();
+  }
 
   Presence presence;
   LockStore locks;

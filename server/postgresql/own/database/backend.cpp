@@ -226,7 +226,7 @@ bool Backend::may_begin(Act act, bool only_reads) {
   } else if (premises_are_ == kRefuted && act != Act::kRollback && act != Act::kReturn) {
     failure_ = {kNotAsKnown, u"a table has changed"};
   } else if (noted_ && act != Act::kRollback &&
-             ((!is_inside_ && !only_reads) || (act == Act::kWork && noted_.is("55P03")))) {
+             ((!is_inside_ && !only_reads) || (act == Act::kWork && noted_.is(kWaitedTooLong)))) {
     failure_ = noted_;
   } else if (act == Act::kCopies) {
     failure_ = {kUnsupported, u"COPY from or to the client is not supported"};
@@ -362,7 +362,7 @@ bool Backend::take_ahead() {
       // Whatever the question fails for, its answer is not that all is as it was. Only, who was
       // cancelled doesn't want to begin anew, nor who has waited for a lock in vain.
       if (i >= premises_from_ && i < premises_to_ && failure_.is_refusal && !failure_.is("57014") &&
-          !failure_.is("55P03"))
+          !failure_.is(kWaitedTooLong))
         premises_are_ = kRefuted;
       return false;
     }
@@ -506,7 +506,7 @@ void Backend::settle() {
     if (is_over || (act_ == Act::kReturn && !failure_)) has_mark_ = false;
     if (act_ == Act::kRollback) forget_loss();
   }
-  if (failure_.is("55P03")) tell_who_locks();
+  if (failure_.is(kWaitedTooLong)) tell_who_locks();
   const bool may_be_undone = failure_ || act_ == Act::kRollback || act_ == Act::kReturn;
   if (may_be_undone && keeps_plan_ == true) keeps_plan_.reset();
   num_unlocked_ += may_be_undone || !in_transaction();

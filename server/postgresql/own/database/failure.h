@@ -30,6 +30,9 @@ struct Failure {
   bool is(std::string_view letters) const { return number == sqlstate(letters); }
 };
 
+// Others had a lock for longer than anybody waits.
+inline constexpr char kWaitedTooLong[] = "55P03";
+
 // What the server itself finds wrong, in the numbers that PostgreSQL has for it.
 constexpr int kWrongSql = sqlstate("42601"), kNoSuchColumn = sqlstate("42703"),
               kNotBound = sqlstate("08P01"), kMisuse = sqlstate("26000"),

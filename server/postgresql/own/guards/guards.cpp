@@ -1,8 +1,5 @@
 #include "own/guards/guards.h"
 
-#include <algorithm>
-#include <iterator>
-
 #include "own/database/table_path.h"
 #include "own/guards/parts.h"
 #include "own/rasters/raster_tables.h"
@@ -127,22 +124,11 @@ namespace {
 // Does the present command only tell what a column of shapes takes?
 bool describes_shapes(const Session& s) {
   using enum Command;
-  constexpr Command kAll[] = {GetFeatureTypeByName,
-                              GetFeatureType,
-                              LayerSiStatistics,
-                              TableDescribeSpatialIndex,
-                              TableGetShapeType,
-                              TableGetCoordref,
-                              RegistrationGetByName,
-                              RegistrationGetById,
-                              DbmsViewGetBaseLyrName,
-                              IsSpatialOperationAllowed,
-                              GetLayerLocks,
-                              GetSpatialFilterSql,
-                              GetEntityFilterSql,
-                              GetSRIDShapeTypeFilterSql,
-                              LayerShapeAttrNameResolve};
-  return std::ranges::find(kAll, s.command) != std::end(kAll);
+  return s.serves({GetFeatureTypeByName, GetFeatureType, LayerSiStatistics,
+                   TableDescribeSpatialIndex, TableGetShapeType, TableGetCoordref,
+                   RegistrationGetByName, RegistrationGetById, DbmsViewGetBaseLyrName,
+                   IsSpatialOperationAllowed, GetLayerLocks, GetSpatialFilterSql,
+                   GetEntityFilterSql, GetSRIDShapeTypeFilterSql, LayerShapeAttrNameResolve});
 }
 
 }  // namespace
@@ -150,8 +136,8 @@ bool describes_shapes(const Session& s) {
 RowsReadBy rows_read_by(Session& s, std::u16string_view table) {
   using enum RowsReadBy;
   // The names and types of columns need no rows.
-  const bool needs_none = s.lists_in == s.num_commands || s.command == Command::TableDescribe ||
-                          s.command == Command::TableGetColumnList;
+  const bool needs_none = s.lists_in == s.num_commands ||
+                          s.serves({Command::TableDescribe, Command::TableGetColumnList});
   if (!needs_none && !describes_shapes(s)) return kUser;
   Statement row = s.database.prepare("SELECT " + trusts_sql(s, "looked.oid") + ", " +
                                      (needs_none ? "false" : is_safe_sql(s, "looked.oid", false)) +

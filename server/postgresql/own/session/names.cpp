@@ -29,7 +29,6 @@ constexpr char kMeant[] =
     "to_regclass(?1) LIMIT 1) ELSE coalesce(to_regclass(?1), to_regclass(?2), to_regclass(?3), "
     "to_regclass(?4))::oid END";
 
-constexpr char kWaitedInVain[] = "55P03";
 constexpr char kTellsOfChange[] =
     "a table has changed since kob has looked at it, and the statement is sent again";
 
@@ -63,25 +62,11 @@ bool can_watch(Session& s, const Database::Meant& meant) {
 // Does the present command write rows, or define which?
 bool writes_rows(const Session& s) {
   using enum Command;
-  constexpr Command kAll[] = {InsertTable,
-                              ExecuteInsertTable,
-                              FlushBufferedWrites,
-                              UpdateTable,
-                              ExecuteUpdateTable,
-                              StreamUpdateTableByLogfile,
-                              StreamUpdateBranchByLogfile,
-                              SetRow,
-                              UpdateRow,
-                              UpdateOrdered,
-                              ExecuteUpdateRow,
-                              StreamDeleteTable,
-                              StreamDeleteTableByLogfile,
-                              ExecuteDeleteTable,
-                              StreamDeleteByIds,
-                              StreamSyncDeleteByIds,
-                              StreamDeleteWhere,
-                              DeleteRow};
-  return std::ranges::find(kAll, s.command) != std::end(kAll);
+  return s.serves({InsertTable, ExecuteInsertTable, FlushBufferedWrites, UpdateTable,
+                   ExecuteUpdateTable, StreamUpdateTableByLogfile, StreamUpdateBranchByLogfile,
+                   SetRow, UpdateRow, UpdateOrdered, ExecuteUpdateRow, StreamDeleteTable,
+                   StreamDeleteTableByLogfile, ExecuteDeleteTable, StreamDeleteByIds,
+                   StreamSyncDeleteByIds, StreamDeleteWhere, DeleteRow});
 }
 
 // Asks the watch, and keeps what it says for the next time.
@@ -104,7 +89,7 @@ bool is_as_it_was(Session& s, Database::Meant* meant) {
   if (writes_rows(s)) s.database.backend().keep_locks();
   // The table may have gone, and a look tells. But nobody waits for it twice.
   Failure failure = s.database.has_failure() ? s.database.take_failure() : Failure();
-  if (failure.is(kWaitedInVain) && writes_rows(s)) s.database.note(std::move(failure));
+  if (failure.is(kWaitedTooLong) && writes_rows(s)) s.database.note(std::move(failure));
   return std::exchange(meant->moment, moment) == moment && !moment.empty();
 }
 
@@ -274,9 +259,8 @@ bool is_own_schema(std::u16string_view schema) {
 
 bool needs_rows(const Session& s) {
   using enum Command;
-  constexpr Command kAll[] = {QueryLayer, QueryWithInfo, ExecuteSpatialQuery, FetchRow,
-                              FetchNextRow};
-  return writes_rows(s) || std::ranges::find(kAll, s.command) != std::end(kAll);
+  return writes_rows(s) ||
+         s.serves({QueryLayer, QueryWithInfo, ExecuteSpatialQuery, FetchRow, FetchNextRow});
 }
 
 int64_t changes_of(Session& s, std::u16string_view table) {

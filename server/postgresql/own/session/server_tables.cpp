@@ -472,7 +472,7 @@ int32_t complete_store(Session& s) {
         u"the store gets the format of this release, and a superuser who has made a part "
         u"of the former one must connect first: " +
             s.error_message);
-  const bool is_in_use = why.is("55P03") || why.is("57014") || why.is("40P01");
+  const bool is_in_use = why.is(kWaitedTooLong) || why.is("57014") || why.is("40P01");
   return status && is_in_use
              ? s.error(GXE_DBMS_ERROR, s.error_number,
                        u"the store gets the format of this release, and waits for those who work "

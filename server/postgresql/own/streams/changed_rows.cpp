@@ -64,8 +64,6 @@ bool is_for_all(Session& s, const Failure& failure) {
   return !limit.step() || !limit.number(0);
 }
 
-constexpr char kWaitedTooLong[] = "55P03";
-
 }  // namespace
 
 ChangedRows::ChangedRows(Session& s, const Cursor& cursor, std::function<int32_t()> change)

@@ -351,7 +351,7 @@ void CopyIn::finish() {
   if (!close(has_part ? "its last rows are still to come" : nullptr)) {
     const Failure failure = backend_.failure();
     // Each of them would wait again for whoever is in the way.
-    const bool waited = failure.is("55P03") || failure.is("57014");
+    const bool waited = failure.is(kWaitedTooLong) || failure.is("57014");
     const bool is_one = !has_part && blocks.size() == 1;
     if (is_one ? takes_other_ids(blocks.front(), failure) : has_part || !waited)
       for (const Block& block : blocks) store(block);

@@ -33,8 +33,8 @@ Statement& LockTable::bind_table(Statement& entry, const Lock& lock) {
 // --- The second connection ----------------------------------------------------------------------
 
 int32_t LockTable::failure(Failure failure) {
-  has_waited_ |= failure.is("55P03");
-  if (failure.is("55P03") || failure.is("40P01")) return GXE_LOCK_CONFLICT;
+  has_waited_ |= failure.is(kWaitedTooLong);
+  if (failure.is(kWaitedTooLong) || failure.is("40P01")) return GXE_LOCK_CONFLICT;
   if (failure.is("25006")) return GXE_READ_ONLY;
   const int32_t status = status_of(failure);
   failure_ = std::move(failure);

@@ -15,6 +15,7 @@ int32_t note_logged_table(Session& s, int64_t log, std::u16string_view table) {
 // A table whose registration alone has gone keeps its logs. One that is gone may have left its name
 // to another.
 int32_t follow_logged_tables(Session& s) {
+  if (!s.database.temporary_changes()) return GXE_SUCCESS;  // nor any log, as at each login
   const int32_t status = change_catalogue(
       s,
       "DELETE FROM kob_temp_logfiles WHERE table_id <> 0 AND table_id NOT IN (SELECT reg_id FROM "
