@@ -195,6 +195,38 @@ TEST_F(DeclaredTypes, CompareBlanks) {
   EXPECT_EQ(number("SELECT count(*) FROM t"), 0);
 }
 
+// A varchar that a char(6) meets is compared without them, too, whichever stands first.
+TEST_F(DeclaredTypes, CompareBlanksOfBothSides) {
+  ASSERT_EQ(run("CREATE TABLE t (k char(6), id integer)"), 0);
+  ASSERT_EQ(run("CREATE TABLE x (v varchar(9), t text, n integer)"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES ('ab', 1), ('cd', 2)"), 0);
+  ASSERT_EQ(run("INSERT INTO x VALUES ('ab ', 'ab ', 1), ('ab', 'ab', 2), ('x', 'ab  ', 3)"), 0);
+  ASSERT_EQ(run("CREATE VIEW w AS SELECT t.k, n FROM t JOIN x ON v = k"), 0);
+  const struct {
+    const char* rows;
+    int32_t count;
+  } kCases[] = {
+      {"t, x WHERE k = v", 2},
+      {"t, x WHERE v = k", 2},
+      {"x JOIN t ON k = v", 2},  // for which SQLite makes an index
+      {"t LEFT JOIN x ON v = k", 3},
+      {"t, x WHERE k = t", 1},
+      {"t, x WHERE t = k", 1},
+      {"t, x WHERE k < t", 2},
+      {"t, x WHERE (k, id) = (t, n)", 0},
+      {"x WHERE v IN (SELECT k FROM t)", 2},
+      {"x WHERE t IN (SELECT k FROM t)", 1},
+      {"t WHERE k IN (SELECT t FROM x WHERE n <> 2)", 0},
+      {"x, (SELECT k AS same FROM t) y WHERE v = same", 2},
+      {"t, x WHERE nullif(t, k) IS NULL", 1},
+      {"x WHERE CAST(t AS char(6)) = v", 2},
+      {"(SELECT k FROM t UNION SELECT t FROM x) y", 2},
+      {"w", 2},
+  };
+  for (const auto& [rows, count] : kCases)
+    EXPECT_EQ(number(("SELECT count(*) FROM " + std::string(rows)).c_str()), count) << rows;
+}
+
 TEST_F(DeclaredTypes, AreNotLikeThoseOfATable) {
   KOB_ONLY_SQLITE("PostgreSQL copies them");
   ASSERT_EQ(run("CREATE TABLE t (id integer)"), 0);

@@ -60,42 +60,10 @@ void DatedStatement::convert_to_moment(const SqlExpression& cast) {
   if (is_text) convert_text(value, {GX_TIMESTAMP_TZ}, Use::kWriting);
 }
 
-// Has it all blanks at its end where it is compared? Not so a text that stands there or is bound,
-// which is what it meets.
-bool DatedStatement::has_blanks(const SqlExpression& e) {
-  const auto has = [this](const SqlExpression& part) { return has_blanks(part); };
-  if (e.kind == Kind::kText || e.kind == Kind::kMarker) return false;
-  if (e.kind == Kind::kList) return std::ranges::any_of(e.parts, has);
-  if (e.kind == Kind::kSelect)
-    return std::ranges::any_of(e.query->selects, [&](const auto& select) {
-      return !select->items.empty() && has(select->items[0].value);
-    });
-  const bool is_cast = e.kind == Kind::kCast, is_name = e.kind == Kind::kName;
-  return has_letters(types_.of(e).kob_type) && !is_padded(is_cast   ? std::string(e.word)
-                                                          : is_name ? types_.declaration(e)
-                                                                    : "");
-}
-
-// "DELETE FROM c WHERE k IN (SELECT t FROM x)", where k is a char(6): SQLite compares all that it
-// meets without the blanks at its end, and would take 'ab' for the 'ab ' of a text, too.
-void DatedStatement::compare_blanks(const SqlExpression& e) {
-  const auto is_char = [this](const SqlExpression& part) {
-    return part.kind == Kind::kName && is_padded(types_.declaration(part));
-  };
-  const auto has_own_order = [](const SqlExpression& part) { return part.is("COLLATE"); };
-  if (!is_comparison(e) || std::ranges::none_of(e.parts, is_char) ||
-      std::ranges::any_of(e.parts, has_own_order))
-    return;
-  if (std::ranges::any_of(e.parts, [this](const auto& part) { return has_blanks(part); }))
-    surround(e.parts[0].text, "(", ") COLLATE BINARY");
-}
-
 // "CAST(paid AS double precision)", which PostgreSQL demands of a text: SQLite itself makes 12 of
 // '12,5', and 0 of what is no number at all. So "DELETE ... WHERE CAST(paid AS integer) = 0" would
 // take rows with any text.
 void DatedStatement::check_cast(const SqlExpression& e) {
-  compare_blanks(e);
-  if (e.kind == Kind::kCast && is_padded(e.word)) surround(e.text, "rtrim(", ", ' ')");
   const int32_t type = e.kind == Kind::kCast ? type_of(e.word).kob_type : 0;
   if (!holds_numbers(type)) return;
   const SqlExpression& given = e.parts[0];

@@ -174,8 +174,6 @@ class DatedStatement {
   void refuse_image(const SqlExpression& value);
   void refuse_image_of(const Statement& row, int column);
   void check_cast(const SqlExpression& e);
-  bool has_blanks(const SqlExpression& e);
-  void compare_blanks(const SqlExpression& e);
   void check_returned(const SqlExpression& value);
   void write_rows(const SqlQuery& rows, const std::vector<Dated>& columns);
   void doubt_markers(const SqlExpression& refused);

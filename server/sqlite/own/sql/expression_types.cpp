@@ -69,7 +69,8 @@ bool is_written_date(const SqlExpression& e) {
 }
 
 bool is_text_of_date(const ExpressionType& type) {
-  return type.kob_type == GX_STRING_TYPE && type.meaning != Meaning::kItself;
+  return type.kob_type == GX_STRING_TYPE && type.meaning != Meaning::kItself &&
+         type.meaning != Meaning::kPadded;
 }
 
 bool is_text_of_day(const ExpressionType& type) {
@@ -520,6 +521,16 @@ auto ExpressionTypes::Known::all_of(const SqlSelect& select, std::string_view st
   return columns;
 }
 
+// A "char(3)" that another program has declared compares its blanks.
+static bool is_padded(Session& s, const ToldColumn& column) {
+  if (!column.origin || !is_padded(column.declaration.value_or(""))) return false;
+  const char* collation = "";
+  sqlite3_table_column_metadata(s.database.get(), nullptr, to_utf8(column.origin.table).c_str(),
+                                to_utf8(column.origin.column).c_str(), nullptr, &collation, nullptr,
+                                nullptr, nullptr);
+  return is_same_word(collation, "RTRIM");
+}
+
 ExpressionType ExpressionTypes::Known::told_type(const ToldColumn& column) {
   const auto& [_, origin, declaration] = column;
   if (origin.table == kStandIns) {
@@ -542,6 +553,7 @@ ExpressionType ExpressionTypes::Known::told_type(const ToldColumn& column) {
     return {{type.kob_type, 0}, Meaning::kMayBeFraction};
   if (type.kob_type == GX_UUID_TYPE && !holds_uuids(type.kob_type, word))
     return {type, Meaning::kGiven};
+  if (is_padded(s, column)) return {type, Meaning::kPadded};
   return declaration ? declared_as(type, word) : ExpressionType{type};
 }
 

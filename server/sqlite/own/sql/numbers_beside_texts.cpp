@@ -1,7 +1,6 @@
 #include "own/sql/numbers_beside_texts.h"
 
 #include <algorithm>
-#include <functional>
 #include <optional>
 #include <set>
 #include <vector>
@@ -57,23 +56,6 @@ bool is_computed(const SqlExpression& e, bool has_marker, ExpressionTypes& types
   if (e.kind == Kind::kName && !is_of_changed_row(e, has_marker) && !types.declaration(e).empty())
     return false;
   return holds_numbers(types.of(e).kob_type) && !types.holds_anything(e);
-}
-
-using Meeting = std::function<void(const SqlExpression&, const SqlExpression&)>;
-
-// Rows meet column by column.
-void meet(const SqlExpression& a, const SqlExpression& b, const Meeting& show) {
-  if (a.kind != Kind::kList && b.kind != Kind::kList) return show(a, b);
-  for (size_t i = 0; i < std::min(a.parts.size(), b.parts.size()); ++i)
-    show(a.parts[i], b.parts[i]);
-}
-
-// Each two that a comparison holds against each other.
-void visit_pairs(const SqlExpression& e, const Meeting& show) {
-  const bool is_case = e.kind == Kind::kCase, has_list = e.is("IN") && !e.parts[1].parts.empty();
-  const std::vector<SqlExpression>& others = has_list ? e.parts[1].parts : e.parts;
-  for (size_t i = !has_list; i + is_case < others.size(); i += 1 + is_case)
-    meet(e.parts[0], others[i], show);
 }
 
 // Without a type what is bound may also be no number.

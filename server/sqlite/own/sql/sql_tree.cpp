@@ -1069,6 +1069,24 @@ static bool is_one_of(const SqlExpression& e, std::initializer_list<std::string_
 bool is_comparison(const SqlExpression& e) {
   return is_one_of(e, {"=", "<>", "<", "<=", ">", ">=", "IS", "IN"});
 }
+
+void visit_pairs(const SqlExpression& e,
+                 const std::function<void(const SqlExpression&, const SqlExpression&)>& show) {
+  const auto meet = [&](const SqlExpression& a, const SqlExpression& b) {
+    if (a.kind != SqlExpression::Kind::kList && b.kind != SqlExpression::Kind::kList)
+      return show(a, b);
+    for (size_t i = 0; i < std::min(a.parts.size(), b.parts.size()); ++i)
+      show(a.parts[i], b.parts[i]);
+  };
+  const bool is_case =
+      e.kind == SqlExpression::Kind::kCase && e.parts[0].kind != SqlExpression::Kind::kNone;
+  if (!is_case && !is_comparison(e) && !e.is("BETWEEN")) return;
+  const bool has_list = e.is("IN") && !e.parts[1].parts.empty();
+  const std::vector<SqlExpression>& others = has_list ? e.parts[1].parts : e.parts;
+  for (size_t i = !has_list; i + is_case < others.size(); i += 1 + is_case)
+    meet(e.parts[0], others[i]);
+}
+
 bool is_arithmetic(const SqlExpression& e) {
   return is_one_of(e, {"+", "-", "*", "/"});
 }

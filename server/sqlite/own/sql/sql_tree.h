@@ -187,6 +187,10 @@ std::vector<const SqlQuery*> queries_of(const SqlStatement& statement);
 
 // "=", "<>", "<", "<=", ">", ">=", "IS" and "IN"
 bool is_comparison(const SqlExpression& e);
+// Shows each two values that a comparison, BETWEEN or CASE holds against each other. Rows meet
+// column by column.
+void visit_pairs(const SqlExpression& e,
+                 const std::function<void(const SqlExpression&, const SqlExpression&)>& show);
 // "+", "-", "*" and "/"
 bool is_arithmetic(const SqlExpression& e);
 

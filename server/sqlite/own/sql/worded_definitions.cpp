@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "own/database/dates.h"
+#include "own/sql/compared_blanks.h"
 #include "own/sql/dated_statement.h"
 #include "own/sql/declared_types.h"
 #include "own/sql/fractions.h"
@@ -56,6 +57,7 @@ Wording word_kept(Session& s, std::string_view statement, const std::vector<Foun
   text.take(with_compared_columns(s, text));
   text.take(with_fractions_kept(s, text));
   text.take(with_numbers_beside_texts(s, text, true));
+  text.take(with_compared_blanks(s, text));
   return text.wording(DatedStatement(s, text, tables, DatedStatement::For::kKeeping).word());
 }
 

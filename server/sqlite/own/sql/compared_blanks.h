@@ -1,0 +1,28 @@
+// "parcels.town = towns.name", where the town is a char(5). In PostgreSQL blanks at the end say
+// nothing to such a column, nor to a varchar that it meets, and count for a text:
+//
+//   town = name     town = rtrim(name, ' ')       with a varchar, from either side
+//   town = ?        town = rtrim(?, ' ')          what is bound is what it meets
+//   town < told     (town) COLLATE BINARY < told  with a text
+//
+// SQLite goes by the left side alone, "COLLATE RTRIM" for a char(5). Where it makes an index for a
+// join by itself that loses rows whose texts differ in length: so the blanks go in any case.
+#ifndef KOB_SERVER_SQLITE_OWN_SQL_COMPARED_BLANKS_H_
+#define KOB_SERVER_SQLITE_OWN_SQL_COMPARED_BLANKS_H_
+
+#include <string>
+
+namespace kob::store {
+
+class Session;
+class WordedText;
+struct Prepared;
+
+// Empty where the statement needs none of it. A CAST to such a type takes the blanks away, too.
+std::string with_compared_blanks(Session& s, const WordedText& text, const Prepared& statement);
+// The same for a part of a definition.
+std::string with_compared_blanks(Session& s, const WordedText& text);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_SQL_COMPARED_BLANKS_H_
