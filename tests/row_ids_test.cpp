@@ -461,8 +461,8 @@ TEST_F(RowIds, AreThoseOfTheKeyOrOfNoRow) {
   };
   const int32_t refused =
       kob::test::TestStore::is_sqlite() ? GXE_INVALID_ROW_ID_COLUMN : GXE_SUCCESS;
-  for (const char* key :
-       {"id bigint PRIMARY KEY, n int32", "id int32, n int32, PRIMARY KEY (id)"}) {
+  for (const char* key : {"id bigint PRIMARY KEY, n int32", "id int32, n int32, PRIMARY KEY (id)",
+                          "id bigint NOT NULL UNIQUE, n int32"}) {
     ASSERT_EQ(run((std::string("CREATE TABLE t (") + key + ")").c_str()), GXE_SUCCESS);
     ASSERT_EQ(run("INSERT INTO t VALUES (9, 9), (5, 5), (2, 2), (1, 1)"), GXE_SUCCESS);
     EXPECT_EQ(change(), refused) << key;

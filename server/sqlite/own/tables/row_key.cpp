@@ -47,13 +47,18 @@ bool has_row_ids(Session& s, std::u16string_view table) {
   return name_of_rowid(s, table) || row_id_column(s, table).type != GX_ROWID_NONE;
 }
 
-// Nothing where the key has other values, or several columns.
+// The primary key, or else the oldest unique index that has one column without NULL. Nothing where
+// none of them holds whole numbers. PostgreSQL's single_key() chooses in the same way.
 static std::u16string key_of_numbers(Session& s, std::u16string_view table) {
   Statement key = s.database.prepare(
-      "SELECT max(name), max(type) FROM pragma_table_info(?) WHERE pk HAVING count(*) = 1");
-  const bool is_one =
-      key.bind(1, table).step() && holds_whole_numbers(type_of(std::string(key.bytes(1))).kob_type);
-  return is_one ? key.text(0) : u"";
+      "SELECT name, type FROM pragma_table_info(?1) WHERE pk AND (SELECT count(*) FROM "
+      "pragma_table_info(?1) WHERE pk) = 1 UNION ALL SELECT * FROM (SELECT c.name, type FROM "
+      "pragma_index_list(?1) AS i, pragma_index_info(i.name) AS k JOIN pragma_table_info(?1) AS c "
+      "USING (cid) WHERE \"unique\" AND NOT partial AND \"notnull\" AND (SELECT count(*) FROM "
+      "pragma_index_info(i.name)) = 1 ORDER BY i.seq DESC)");
+  for (key.bind(1, table); key.step();)
+    if (holds_whole_numbers(type_of(std::string(key.bytes(1))).kob_type)) return key.text(0);
+  return {};
 }
 
 int32_t check_given_ids(Session& s, std::u16string_view table) {
