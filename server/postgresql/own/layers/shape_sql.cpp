@@ -131,7 +131,8 @@ CREATE OR REPLACE FUNCTION kob_store.kob_middle(shape geometry) RETURNS double p
 -- tell by their length.
 CREATE OR REPLACE FUNCTION kob_store.kob_is_on_earth(shape geometry, turn double precision)
   RETURNS boolean LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
-  greatest(-ST_YMin(shape::box3d), ST_YMax(shape::box3d), kob_store.kob_width(shape) / '10') <= turn *
+  kob_store.kob_width(shape) <= turn * '5.1' AND
+    greatest(-ST_YMin(shape::box3d), ST_YMax(shape::box3d), '0') <= turn *  -- 0 for an empty one
     CASE WHEN least(-ST_YMin(shape::box3d), ST_YMax(shape::box3d)) >= turn / '4' THEN '1' ELSE '0.51' END::float8;
 CREATE OR REPLACE FUNCTION kob_store.kob_goes_around(shape geometry, turn double precision)
   RETURNS boolean LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
