@@ -121,14 +121,19 @@ void begin_list(Session& s) {
 
 namespace {
 
-// Does the present command only tell what a column of shapes takes?
+// Does the present command only tell what a column of shapes takes, or what lies beside its table?
 bool describes_shapes(const Session& s) {
   using enum Command;
-  return s.serves({GetFeatureTypeByName, GetFeatureType, LayerSiStatistics,
-                   TableDescribeSpatialIndex, TableGetShapeType, TableGetCoordref,
-                   RegistrationGetByName, RegistrationGetById, DbmsViewGetBaseLyrName,
-                   IsSpatialOperationAllowed, GetLayerLocks, GetSpatialFilterSql,
-                   GetEntityFilterSql, GetSRIDShapeTypeFilterSql, LayerShapeAttrNameResolve});
+  return s.serves({GetFeatureTypeByName,      GetFeatureType,
+                   LayerSiStatistics,         GetLayerLocks,
+                   TableDescribeSpatialIndex, TableGetShapeType,
+                   TableGetCoordref,          DbmsTableMetadataGet,
+                   DbmsViewGetBaseLyrName,    RegistrationGetByName,
+                   RegistrationGetById,       RegistrationGetDependentTab,
+                   AggregateDescribe,         AggregateIsEnabled,
+                   AggregateQueryIsDynamic,   IsSpatialOperationAllowed,
+                   GetSpatialFilterSql,       GetEntityFilterSql,
+                   GetSRIDShapeTypeFilterSql, LayerShapeAttrNameResolve});
 }
 
 }  // namespace
