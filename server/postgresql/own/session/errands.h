@@ -18,7 +18,7 @@ std::string errands_sql();
 
 // Is the user one for whom run_in_table() sends them (server/store/versions/versions_of_tables.h)?
 bool sends_errands(Session& s);
-// The same as for a registered one.
+// numbers_in_table() for one that may have no registration.
 std::vector<int64_t> numbers_in_table(Session& s, std::u16string_view table,
                                       const std::string& query);
 

@@ -319,10 +319,10 @@ std::string second_format_sql() {
 // restored. Nobody goes by rows that only he doesn't see.
 std::string third_format_sql() {
   return trust_sql() + asked_tables_sql() + followed_rows_sql() + share_rights_sql() +
-         write_history_sql() + default_history_sql() + fulltext_functions_sql() +
-         replaced_tables_sql() + concerned_tables_sql() + followed_columns_sql() +
-         shape_functions_sql() + named_images_sql() + kFindTable + kNoteTable + check_given_sql() +
-         exchanged_tables_sql();
+         write_history_sql() + default_history_sql() + entered_rows_sql() +
+         fulltext_functions_sql() + replaced_tables_sql() + concerned_tables_sql() +
+         followed_columns_sql() + edited_columns_sql() + shape_functions_sql() +
+         named_images_sql() + kFindTable + kNoteTable + check_given_sql() + exchanged_tables_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
