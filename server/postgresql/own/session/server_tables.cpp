@@ -298,18 +298,17 @@ std::string first_format_sql() {
 //
 // A dump has numbers for roles that were dropped, and where it is restored they may be those of
 // others, who have rights there, too: so these are no key.
+//
+// Functions that a later format makes anew are left to that one, which comes in the same step.
 std::string second_format_sql() {
   return planned_sizes_sql() + grown_tables_sql() + bare_tables_sql() + held_tables_sql() +
-         beside_tables_sql() + concerned_tables_sql() + share_rights_sql() + archived_states_sql() +
-         retyped_columns_sql() + write_history_sql() + default_history_sql() + leftovers_sql() +
-         xml_tables_sql() + makers_sql() + fulltext_functions_sql() + copy_raster_sql() +
-         lost_images_sql() +
+         beside_tables_sql() + archived_states_sql() + retyped_columns_sql() + leftovers_sql() +
+         xml_tables_sql() + makers_sql() + copy_raster_sql() + lost_images_sql() +
          "ALTER TABLE kob_store.kob_given_rights DROP CONSTRAINT IF EXISTS "
          "kob_given_rights_pkey;"
          // What entries were like that can't follow their table (foreign_changes.cpp).
          "ALTER TABLE kob_store.kob_known_tables ADD COLUMN unfit text;"
-         "ALTER TABLE kob_store.kob_registry ADD COLUMN changes_demands bigint;" +
-         followed_columns_sql();
+         "ALTER TABLE kob_store.kob_registry ADD COLUMN changes_demands bigint;";
 }
 
 // A dump with indexes of documents can be restored (fulltext.cpp). Tables that were made anew by
