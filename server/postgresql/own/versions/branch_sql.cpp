@@ -419,8 +419,7 @@ std::string entered_rows_sql() {
 }
 
 std::string branches_sql() {
-  return std::string(kTables) + kEntries + kBranches + kHistory + kEntering + kBranchTrigger +
-         kSettle;
+  return std::string(kTables) + kEntries + kBranches + kHistory + kBranchTrigger + kSettle;
 }
 
 std::string branches_views_sql() {

@@ -839,7 +839,7 @@ std::string write_history_sql() {
 
 std::string archives_sql() {
   return std::string(kTables) + kMoments + kEntries + kGuard + kColumnsInHistory + kColumns +
-         kAddColumn + kFollow + kWatch + kLeave + kRows + kNote + kWriteHistory + kWatchRows;
+         kWatch + kRows + kWatchRows;
 }
 
 }  // namespace kob::store
