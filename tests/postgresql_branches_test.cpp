@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "kob/connection_pool.h"
+#include "kob/connection_settings.h"
 #include "kob/privileges.h"
 #include "tests/support/branches.h"
 #include "tests/support/sleeper.h"
@@ -121,6 +122,36 @@ TEST_F(PostgresqlBranches, NeverChangeThePastWhileSeveralEdit) {
   EXPECT_NE(read_default(), past.front().second);
   EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_unsettled_1"), "0");
   EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_b1 WHERE kob_state < -9e18"), "0");
+}
+
+// To an older transaction a table that was written anew since then looks empty. Who empties it
+// would take its rows from all branches, and who posts one would do nothing.
+TEST_F(PostgresqlBranches, LoseNothingToWhoSeesThePast) {
+  GX_BRANCHINFO draft = make_branch(u"draft");
+  ASSERT_EQ(work_in(draft.branch_id), 0);
+  ASSERT_EQ(update(0, 1, {7, 70}), 0);
+  ASSERT_EQ(work_in(0), 0);
+  const auto written_anew = [](const std::string& table) {
+    return "ALTER TABLE " + table + " ADD u uuid DEFAULT gen_random_uuid(); ALTER TABLE " + table +
+           " DROP u";
+  };
+  {
+    const kob::test::Sleeper older(store_,
+                                   "\\set ON_ERROR_STOP 0\nBEGIN ISOLATION LEVEL REPEATABLE READ; "
+                                   "SELECT pg_sleep(1); TRUNCATE parcels; COMMIT");
+    store_.psql(written_anew("parcels"));
+  }
+  EXPECT_EQ(read_default().size(), 6u);
+  draft = info(draft.branch_id);
+  ASSERT_EQ(GX_connection_set_isolation_level(handle_, 5), 0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(number("SELECT 1"), 1);
+  store_.psql(written_anew("kob_b1"));
+  EXPECT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &draft, now()),
+            GXE_TRANSACTION_IN_PROGRESS);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  EXPECT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &draft, now()), 0);
+  EXPECT_EQ(read_default().at(1).n, 7);
 }
 
 // What lies beside a table is its owner's, who may write there what he likes. Who posts a branch

@@ -6,6 +6,8 @@
 #include <string>
 #include <utility>
 
+#include "kob/layer.h"
+#include "kob/shape_properties.h"
 #include "tests/support/archive.h"
 #include "tests/support/sleeper.h"
 #include "tests/support/store.h"
@@ -255,6 +257,56 @@ TEST_F(PostgresqlChanges, ToNamesAreAwaitedByWhoeverEndsATable) {
     EXPECT_EQ(store_.psql("SELECT count(*) FROM past WHERE until < '9999-01-01'"), "0");
     store_.psql("DROP TABLE IF EXISTS t; ALTER TABLE u RENAME TO t");
   }
+}
+
+// What somebody else ends at this moment is gone for who has waited for him, also where the table
+// stays as it is.
+TEST_F(PostgresqlChanges, ToEntriesAreAwaitedByWhoeverEndsThem) {
+  ASSERT_EQ(register_table(handle_, "t", "id"), 0);
+  store_.psql(
+      "ALTER TABLE t ADD place geometry(Point); CREATE VIEW shown AS SELECT id, place AS shape "
+      "FROM t");
+  ASSERT_EQ(make_layer(u"shown"), 0);
+  const struct {
+    const char* entries;
+    std::function<int32_t()> look, end;
+    int32_t status;
+  } cases[] = {{"kob_layers",
+                [&] {
+                  int32_t type = 0, srid = 0;
+                  return GX_table_get_shape_type(handle_, "shown", "shape", &type, &srid);
+                },
+                [&] { return GX_layer_delete(handle_, "shown", "shape"); }, GXE_LAYER_NOT_FOUND},
+               {"kob_registry", [&] { return read_column("a") == "a 2 | 0" ? 0 : GXE_FAILED; },
+                [&] { return GX_registration_delete(handle_, "t"); }, GXE_TABLE_NOT_REGISTERED}};
+  for (const auto& c : cases) {
+    ASSERT_EQ(c.look(), 0);
+    const kob::test::Sleeper other(store_,
+                                   std::string("BEGIN; SELECT pg_advisory_xact_lock(7040866); "
+                                               "DELETE FROM kob_store.") +
+                                       c.entries + "; SELECT pg_sleep(0.3); COMMIT");
+    EXPECT_EQ(c.end(), c.status) << c.entries;
+  }
+}
+
+// A log file lists rows of the table for which it was made, also of one that only its session has.
+TEST_F(PostgresqlChanges, ToNamesOfTemporaryTablesMixNoRows) {
+  for (const std::string table : {"chosen", "others"}) {
+    ASSERT_EQ(run(("CREATE TEMP TABLE " + table + " (LIKE t INCLUDING ALL)").c_str()), 0);
+    ASSERT_EQ(run(("INSERT INTO " + table + " TABLE t").c_str()), 0);
+  }
+  char table[420] = "chosen";
+  int32_t log = 0;
+  ASSERT_EQ(GX_log_open(handle_, "some", table, GX_LOGFILE_WRITE, GX_LOGFILE_TEMPORARY, &log), 0);
+  ASSERT_EQ(GX_log_add_id64(handle_, log, 1), 0);
+  ASSERT_EQ(run("ALTER TABLE chosen RENAME TO former"), 0);
+  ASSERT_EQ(run("ALTER TABLE others RENAME TO chosen"), 0);
+  EXPECT_EQ(GX_stream_delete_table_by_logfile(stream_, log, u"chosen", nullptr),
+            GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(GX_stream_delete_table_by_logfile(stream_, log, u"former", nullptr), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), 0);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
 }
 
 // As a nightly script does it.

@@ -7,6 +7,7 @@
 #include <future>
 
 #include "kob/archive.h"
+#include "kob/connection_settings.h"
 #include "kob/privileges.h"
 #include "kob/table_index.h"
 #include "tests/support/archive.h"
@@ -1057,6 +1058,7 @@ TEST_F(PostgresqlVersions, LoseNothingToWhoSeesThePast) {
       {as_stranger, "kob_store.kob_write_as_store(1)", written_anew("parcels")},
       {"", "kob_store.kob_follow_columns(1)", written_anew("parcels")},
       {"", "1; UPDATE roads SET name = 'Main Street'", written_anew("old_roads")},
+      {"", "1; TRUNCATE roads", written_anew("roads")},
       {as_stranger, "kob_store.kob_share_as_administrator('parcels')",
        "REVOKE SELECT ON parcels FROM " + stranger},
       {as_stranger, "kob_store.kob_follow_names()", written_anew("kob_store.kob_registry")},
@@ -1070,11 +1072,44 @@ TEST_F(PostgresqlVersions, LoseNothingToWhoSeesThePast) {
   }
   EXPECT_EQ(store_.psql("SELECT n FROM past WHERE until = '9999-12-31'"), "1");
   EXPECT_EQ(store_.psql("SELECT name FROM old_roads WHERE until = '9999-12-31'"), "High Street");
+  EXPECT_EQ(store_.psql("SELECT name FROM roads"), "High Street");
   EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_store.kob_archives"), "2");
   EXPECT_EQ(store_.psql("SELECT has_table_privilege('" + stranger + "', 'kob_v1', 'SELECT')"), "f");
   store_.psql("SELECT kob_store.kob_follow_columns(1)");
   EXPECT_EQ(store_.psql("SELECT e.code = p.code FROM parcels p JOIN kob_v1 e USING (id)"), "t");
   drop(stranger);
+}
+
+// By an older transaction an edit would bring back what others that were written anew since then
+// have changed, and a merge would leave these out.
+TEST_F(PostgresqlVersions, LoseNoEditsToWhoDoesntSeeThem) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  const int64_t state = edit(0), next = edit(state);
+  ASSERT_EQ(GX_state_create64(handle_, state_, 0, state_), 0);
+  const int64_t other = state_->state_id;
+  ASSERT_EQ(GX_state_close64(handle_, other), 0);
+  store_.psql("INSERT INTO kob_v1 SELECT " + std::to_string(state) +
+              ", 0, id, 2, place FROM parcels");
+  ASSERT_EQ(GX_connection_set_isolation_level(handle_, 5), 0);
+  const char* column = "place";
+  for (const bool are_seen : {false, true}) {
+    const int32_t wanted = are_seen ? 0 : GXE_TRANSACTION_IN_PROGRESS;
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    ASSERT_EQ(number("SELECT 1"), 1);
+    if (!are_seen)
+      store_.psql(
+          "ALTER TABLE kob_v1 ADD u uuid DEFAULT gen_random_uuid(); ALTER TABLE kob_v1 DROP u");
+    ASSERT_EQ(see(next), 0);
+    ASSERT_EQ(GX_stream_update_table(stream_, "parcels", 1, &column, nullptr), 0);
+    ASSERT_EQ(GX_stream_set_shape(stream_, 1, nullptr), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), wanted);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    EXPECT_EQ(GX_state_merge64(handle_, other, state, state_), wanted);
+    ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  }
+  EXPECT_EQ(store_.psql("SELECT DISTINCT id, n FROM kob_v1"), std::to_string(a) + "|2");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_v1"), "3");
 }
 
 // While the state is read and changed another program exchanges the table with a second one: nobody

@@ -30,11 +30,9 @@ END $$;
 }  // namespace
 
 std::string store_guards_sql() {
-  return trust_sql() + bare_tables_sql() + held_tables_sql() + asked_tables_sql() +
-         called_functions_sql() + beside_tables_sql() + concerned_tables_sql() +
-         share_rights_sql() + entries_sql() + check_raster_sql() + kTextOfView + held_images_sql() +
-         functions_beside_sql() + edited_tables_sql() + locks_sql() + numbers_sql() + states_sql() +
-         branch_edits_sql() + free_numbers_sql() + twins_sql();
+  return called_functions_sql() + entries_sql() + check_raster_sql() + kTextOfView +
+         held_images_sql() + functions_beside_sql() + edited_tables_sql() + locks_sql() +
+         numbers_sql() + states_sql() + branch_edits_sql() + free_numbers_sql() + twins_sql();
 }
 
 // Superusers and members of a role do its work, too. But what one of them has made there the others
@@ -121,14 +119,19 @@ void begin_list(Session& s) {
 
 namespace {
 
-// Does the present command only tell what a column of shapes takes?
+// Does the present command only tell what a column of shapes takes, or what lies beside its table?
 bool describes_shapes(const Session& s) {
   using enum Command;
-  return s.serves({GetFeatureTypeByName, GetFeatureType, LayerSiStatistics,
-                   TableDescribeSpatialIndex, TableGetShapeType, TableGetCoordref,
-                   RegistrationGetByName, RegistrationGetById, DbmsViewGetBaseLyrName,
-                   IsSpatialOperationAllowed, GetLayerLocks, GetSpatialFilterSql,
-                   GetEntityFilterSql, GetSRIDShapeTypeFilterSql, LayerShapeAttrNameResolve});
+  return s.serves({GetFeatureTypeByName,      GetFeatureType,
+                   LayerSiStatistics,         GetLayerLocks,
+                   TableDescribeSpatialIndex, TableGetShapeType,
+                   TableGetCoordref,          DbmsTableMetadataGet,
+                   DbmsViewGetBaseLyrName,    RegistrationGetByName,
+                   RegistrationGetById,       RegistrationGetDependentTab,
+                   AggregateDescribe,         AggregateIsEnabled,
+                   AggregateQueryIsDynamic,   IsSpatialOperationAllowed,
+                   GetSpatialFilterSql,       GetEntityFilterSql,
+                   GetSRIDShapeTypeFilterSql, LayerShapeAttrNameResolve});
 }
 
 }  // namespace

@@ -19,6 +19,7 @@
 
 namespace kob::store {
 
+// The parts that later formats have not made anew (server_tables.cpp).
 std::string store_guards_sql();
 // At the end of each format: what a superuser has made in the store of somebody else is his.
 std::string given_to_owner_sql();

@@ -19,7 +19,8 @@ END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_sees_rows(relation oid) RETURNS boolean LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  RETURN kob_store.kob_sees_present() OR NOT EXISTS (
+  IF kob_store.kob_sees_present() THEN RETURN true; END IF;
+  RETURN NOT EXISTS (
     -- The catalogue is read as it was, and the function tells what is so now.
     SELECT 1 FROM (SELECT relation UNION SELECT relid FROM pg_partition_tree(relation)) parts (id)
       LEFT JOIN pg_class c ON c.oid = id WHERE relfilenode IS DISTINCT FROM coalesce(pg_relation_filenode(id), 0));

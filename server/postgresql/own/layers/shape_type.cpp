@@ -46,7 +46,7 @@ bool look_at_rows(Session& s, std::u16string_view table, RowsReadBy reader, Shap
       quoted(type->column) + "::kob_gis.geometry AS shape FROM " + quoted_table(table) +
       ") shapes WHERE shape IS NOT NULL LIMIT 100) first_ones";
   const std::vector<int64_t> found =
-      reader == RowsReadBy::kOwner ? numbers_of_owner(s, table, query) : numbers_as_user(s, query);
+      reader == RowsReadBy::kOwner ? numbers_in_table(s, table, query) : numbers_as_user(s, query);
   if (found.empty() || !found[3]) return false;
   if (!type->is_closed && found[0]) type->found |= GX_3D_MASK;
   if (!type->is_closed && found[1]) type->found |= GX_MEASURE_MASK;

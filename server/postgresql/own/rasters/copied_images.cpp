@@ -116,7 +116,7 @@ END $$;
 }  // namespace
 
 std::string copied_images_sql() {
-  return std::string(kIds) + kTake + copy_raster_sql();
+  return std::string(kIds) + kTake;
 }
 
 std::string copy_raster_sql() {

@@ -291,7 +291,7 @@ std::string raster_tables_sql() {
          "ALTER TABLE kob_raster_tiles ALTER data SET STORAGE EXTERNAL;"
          "ALTER TABLE kob_rasters ADD COLUMN made xid8 DEFAULT pg_current_xact_id(), "
          "ADD COLUMN begun timestamptz DEFAULT now();" +
-         guards_sql() + kOwnTriggers + kFunctions + kFollowRow + copied_images_sql() + kFirstIds;
+         guards_sql() + kOwnTriggers + kFunctions + copied_images_sql() + kFirstIds;
 }
 
 int32_t make_raster_tables(Session& s) {

@@ -112,11 +112,19 @@ bool sends_errands(Session& s) {
 
 namespace {
 
-bool needs_errand(Session& s, int32_t registration) {
+// Where SQL finds the `table_id` of the one to whose owner somebody may go.
+std::string registered(int32_t registration) {
+  return "kob_registry WHERE reg_id = " + std::to_string(registration);
+}
+std::string named(std::u16string_view table) {
+  return "(SELECT to_regclass(" + as_value(from_utf8(quoted_table(table))) +
+         ") AS table_id) named WHERE table_id IS NOT NULL";
+}
+
+bool needs_errand(Session& s, const std::string& to) {
   if (!sends_errands(s)) return false;
-  Statement row = ask_catalogue(
-      s, "SELECT kob_store.kob_needs_errand(table_id) FROM kob_registry WHERE reg_id = ?");
-  return !row.ok() || !row.bind(1, int64_t{registration}).step() || row.number(0);
+  Statement row = ask_catalogue(s, "SELECT kob_store.kob_needs_errand(table_id) FROM " + to);
+  return !row.ok() || !row.step() || row.number(0);
 }
 
 // Conditions of the owner may take days, while others wait for whoever is on the errand.
@@ -127,13 +135,8 @@ constexpr char kLimit[] =
 constexpr char kFormerLimit[] =
     "SELECT set_config('statement_timeout', current_setting('kob.limit'), true)";
 
-std::string registered(int32_t registration) {
-  return "kob_registry WHERE reg_id = " + std::to_string(registration);
-}
-
 // The numbers that it brings, if there are any; or nothing when it fails, which is
-// noted. Operators are found by the search path that the session has. `to`: where SQL finds the
-// `table_id`.
+// noted. Operators are found by the search path that the session has.
 std::vector<int64_t> send(Session& s, const std::string& to, const std::string& what,
                           const std::vector<double>& moments, bool asks) {
   std::string given;
@@ -154,6 +157,7 @@ std::vector<int64_t> send(Session& s, const std::string& to, const std::string& 
 }
 
 std::vector<int64_t> ask(Session& s, const std::string& to, const std::string& query) {
+  if (!needs_errand(s, to)) return numbers_as_user(s, query);
   return send(s, to,
               "SELECT ARRAY(SELECT value::bigint FROM json_each_text((SELECT row_to_json(kob_row) "
               "FROM (" +
@@ -166,8 +170,9 @@ std::vector<int64_t> ask(Session& s, const std::string& to, const std::string& q
 int32_t run_in_table(Session& s, int32_t registration, const std::string& sql,
                      const std::vector<double>& moments, int64_t* count) {
   s.written.registrations.insert(registration);
-  if (!needs_errand(s, registration)) return run_as_user(s, sql, moments, count);
-  const std::vector<int64_t> answer = send(s, registered(registration), sql, moments, false);
+  const std::string to = registered(registration);
+  if (!needs_errand(s, to)) return run_as_user(s, sql, moments, count);
+  const std::vector<int64_t> answer = send(s, to, sql, moments, false);
   if (answer.empty()) return s.heed(GXE_TABLE_NOT_FOUND);
   if (count) *count = answer[0];
   s.written.num_rows += answer[0];  // PostgreSQL has told no other number
@@ -175,15 +180,11 @@ int32_t run_in_table(Session& s, int32_t registration, const std::string& sql,
 }
 
 std::vector<int64_t> numbers_in_table(Session& s, int32_t registration, const std::string& query) {
-  if (!needs_errand(s, registration)) return numbers_as_user(s, query);
   return ask(s, registered(registration), query);
 }
-
-std::vector<int64_t> numbers_of_owner(Session& s, std::u16string_view table,
+std::vector<int64_t> numbers_in_table(Session& s, std::u16string_view table,
                                       const std::string& query) {
-  const std::string named =
-      "(SELECT to_regclass(" + as_value(from_utf8(quoted_table(table))) + ") AS table_id) named";
-  return ask(s, named + " WHERE table_id IS NOT NULL", query);
+  return ask(s, named(table), query);
 }
 
 }  // namespace kob::store

@@ -18,8 +18,8 @@ std::string errands_sql();
 
 // Is the user one for whom run_in_table() sends them (server/store/versions/versions_of_tables.h)?
 bool sends_errands(Session& s);
-// numbers_in_table() for one that may have no registration, and is safe to read (guards.h).
-std::vector<int64_t> numbers_of_owner(Session& s, std::u16string_view table,
+// numbers_in_table() for one that may have no registration.
+std::vector<int64_t> numbers_in_table(Session& s, std::u16string_view table,
                                       const std::string& query);
 
 }  // namespace kob::store

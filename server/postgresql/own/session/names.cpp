@@ -309,7 +309,11 @@ std::u16string told_name(std::u16string_view table) {
 void keep_table(Session& s, std::u16string_view table) {
   const std::u16string name(table);
   s.database.looks().renew();
-  if (!writes_rows(s)) wait_for(s, name);
+  if (!writes_rows(s)) {
+    wait_for(s, name);
+    // Within a transaction PostgreSQL tells of no entries that others have changed.
+    s.database.distrust_tables();
+  }
   full_name(s, name);  // its entries follow it
 }
 

@@ -271,8 +271,8 @@ constexpr char kFirstRows[] =
     "branch_guid, creation_time) VALUES (0, 'DEFAULT', 'kob', 1, '', '', '', kob_now());"
     "INSERT INTO kob_clock VALUES (0);";
 
-// All that a store has, each part once: tables first, then who may change what in them. A part
-// needs the tables and the triggers' functions of those before it.
+// What stores have had from the start: tables first, then who may change what in them. A part needs
+// the tables and the triggers' functions of those before it.
 std::string first_format_sql() {
   std::string sql = std::string(kSchema) + ";" + kTables + ";" + kLocatorTables + kStorageTable +
                     ";" + log_tables_sql(false) + makers_sql() + kFindTable + kFunctions + ";" +
@@ -283,10 +283,9 @@ std::string first_format_sql() {
   sql += know_tables_sql("kob_logfiles", "table_id");
   for (const std::string& part :
        {states_tables_sql(), archives_sql() + know_tables_sql("kob_archives", "history_id"),
-        raster_tables_sql() + kPlaces, fulltext_functions_sql(), shape_data_sql(),
-        entry_rights_sql(), branches_sql(), retyped_columns_sql(), access_sql(), store_guards_sql(),
-        given_rights_sql(), leftovers_sql(), std::string(kFoundAtLogin), shown_values_sql(),
-        edited_columns_sql(), errands_sql(), kept_cells_sql(), std::string(kFirstRows)})
+        raster_tables_sql() + kPlaces, shape_data_sql(), entry_rights_sql(), branches_sql(),
+        access_sql(), store_guards_sql(), given_rights_sql(), std::string(kFoundAtLogin),
+        shown_values_sql(), errands_sql(), kept_cells_sql(), std::string(kFirstRows)})
     sql += ";" + part;
   return sql;
 }
@@ -300,16 +299,13 @@ std::string first_format_sql() {
 // others, who have rights there, too: so these are no key.
 std::string second_format_sql() {
   return planned_sizes_sql() + grown_tables_sql() + bare_tables_sql() + held_tables_sql() +
-         beside_tables_sql() + concerned_tables_sql() + share_rights_sql() + archived_states_sql() +
-         retyped_columns_sql() + write_history_sql() + default_history_sql() + leftovers_sql() +
-         xml_tables_sql() + makers_sql() + fulltext_functions_sql() + copy_raster_sql() +
-         lost_images_sql() +
+         beside_tables_sql() + archived_states_sql() + retyped_columns_sql() + leftovers_sql() +
+         xml_tables_sql() + makers_sql() + copy_raster_sql() + lost_images_sql() +
          "ALTER TABLE kob_store.kob_given_rights DROP CONSTRAINT IF EXISTS "
          "kob_given_rights_pkey;"
          // What entries were like that can't follow their table (foreign_changes.cpp).
          "ALTER TABLE kob_store.kob_known_tables ADD COLUMN unfit text;"
-         "ALTER TABLE kob_store.kob_registry ADD COLUMN changes_demands bigint;" +
-         followed_columns_sql();
+         "ALTER TABLE kob_store.kob_registry ADD COLUMN changes_demands bigint;";
 }
 
 // A dump with indexes of documents can be restored (fulltext.cpp). Tables that were made anew by
@@ -319,15 +315,18 @@ std::string second_format_sql() {
 // restored. Nobody goes by rows that only he doesn't see.
 std::string third_format_sql() {
   return trust_sql() + asked_tables_sql() + followed_rows_sql() + share_rights_sql() +
-         write_history_sql() + default_history_sql() + fulltext_functions_sql() +
-         replaced_tables_sql() + concerned_tables_sql() + followed_columns_sql() +
-         shape_functions_sql() + named_images_sql() + kFindTable + kNoteTable + check_given_sql() +
-         exchanged_tables_sql();
+         write_history_sql() + default_history_sql() + entered_rows_sql() +
+         fulltext_functions_sql() + replaced_tables_sql() + concerned_tables_sql() +
+         followed_columns_sql() + edited_columns_sql() + shape_functions_sql() +
+         named_images_sql() + kFindTable + kNoteTable + check_given_sql() + exchanged_tables_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
 // of it adds it by opening the store, and until then nobody else uses it. People have views of
 // their own on all that stands here, so nothing is dropped or gets another type.
+//
+// All that is lacking comes at once. So a function stands in the format that has changed it last,
+// and in an earlier one only when something there needs it.
 struct Addition {
   int32_t format;
   const char* description;

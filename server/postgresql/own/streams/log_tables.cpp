@@ -76,8 +76,7 @@ SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   DELETE FROM pg_temp.kob_temp_logfiles WHERE logfile_id <> NEW.logfile_id
     AND table_id NOT IN (SELECT oid FROM pg_class);
-  NEW.table_id := (SELECT oid FROM pg_class
-    WHERE oid = to_regclass(nullif(NEW.table_name, '')) AND relpersistence <> 't');
+  NEW.table_id := to_regclass(nullif(NEW.table_name, ''));
   RETURN NEW;
 END $$;
 CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OF table_name ON pg_temp.kob_temp_logfiles

@@ -245,14 +245,12 @@ static int32_t find_greatest(Session& s, std::u16string_view table, std::u16stri
                              std::string* greatest) {
   const std::string rows =
       "SELECT coalesce(max(" + quoted(column) + ")::bigint, 0) AS id FROM " + quoted_table(table);
-  const bool is_upkeep = s.command == Command::ResetRowidSequence && sends_errands(s);
-  const int32_t registration = is_upkeep ? row_id_column(s, table).registration_id : 0;
-  if (!registration) {
+  if (s.command != Command::ResetRowidSequence || !sends_errands(s)) {
     *greatest = permissions_on(s, table) & GX_SELECT_PRIVILEGE ? "(" + rows + ")" : "0";
     return GXE_SUCCESS;
   }
-  const std::vector<int64_t> found = numbers_in_table(s, registration, rows);
-  if (found.empty()) return s.dbms_error();
+  const std::vector<int64_t> found = numbers_in_table(s, table, rows);
+  if (found.empty()) return s.heed(GXE_TABLE_NOT_FOUND);
   *greatest = std::to_string(found[0]);
   return GXE_SUCCESS;
 }
@@ -273,8 +271,8 @@ int32_t count_from(Session& s, std::u16string_view table, std::u16string_view co
   const auto look = [&](const std::string& what) -> int32_t {
     Statement counter =
         s.database.prepare("SELECT " + what + " FROM " + sequence +
-                           ", pg_catalog.pg_sequence, (SELECT greatest(?2::bigint, coalesce(" +
-                           greatest + ", 0) + 1) AS wanted) ids WHERE seqrelid = ?1::regclass");
+                           ", pg_catalog.pg_sequence, (SELECT greatest(?2::bigint, " + greatest +
+                           " + 1) AS wanted) ids WHERE seqrelid = ?1::regclass");
     if (!counter.ok()) return s.dbms_error();
     counter.bind(1, sequence).bind(2, std::max<int64_t>(first, 1));
     if (!counter.step()) return counter.is_done() ? GXE_SUCCESS : s.dbms_error();

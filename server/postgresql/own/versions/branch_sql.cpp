@@ -168,6 +168,10 @@ BEGIN
     -- Another program has changed the table since.
     PERFORM kob_store.kob_follow_columns(registration);
   END LOOP;
+  -- All rows are entered then, and not only those that an older transaction sees.
+  IF operation = 'TRUNCATE' AND NOT kob_store.kob_sees_rows(shared) THEN
+    PERFORM kob_store.kob_hold_present();  -- which fails
+  END IF;
   changed := CASE operation
     WHEN 'INSERT' THEN format('SELECT 1, %s FROM kob_new kob_row', nothing)
     WHEN 'DELETE' THEN format('SELECT 0, %s FROM kob_old', columns)
@@ -410,9 +414,12 @@ CREATE OR REPLACE VIEW kob.kob_branch_tables_modified AS
 
 }  // namespace
 
+std::string entered_rows_sql() {
+  return kEntering;
+}
+
 std::string branches_sql() {
-  return std::string(kTables) + kEntries + kBranches + kHistory + kEntering + kBranchTrigger +
-         kSettle;
+  return std::string(kTables) + kEntries + kBranches + kHistory + kBranchTrigger + kSettle;
 }
 
 std::string branches_views_sql() {

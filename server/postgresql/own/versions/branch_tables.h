@@ -38,6 +38,7 @@ inline constexpr char kBranchesWithDates[] = "kob.kob_branches";
 
 // The tables of branches.
 std::string branches_sql();
+std::string entered_rows_sql();    // ... and what enters changes of the default branch
 std::string branches_views_sql();  // in the schema `kob`, for clients
 int32_t make_branches(Session& s);
 

@@ -57,11 +57,14 @@ BEGIN
     END IF;
     PERFORM set_config('kob.compared_' || registration, compared, false);
   END IF;
-  IF NOT kob_store.kob_sees_present() AND EXISTS (SELECT 1 FROM pg_attribute,
-      pg_identify_object_as_address('pg_class'::regclass, attrelid, attnum) present
-    WHERE attrelid IN (shared, changes) AND attnum > 0 AND NOT attisdropped AND object_names[3] <> attname)
-  THEN
-    PERFORM kob_store.kob_hold_present();  -- which fails
+  IF NOT kob_store.kob_sees_present() THEN
+    PERFORM kob_store.kob_keep_name(changes);
+    IF NOT (kob_store.kob_sees_rows(changes) AND kob_store.kob_sees_rows(shared)) OR EXISTS (SELECT 1
+      FROM pg_attribute, pg_identify_object_as_address('pg_class'::regclass, attrelid, attnum) present
+      WHERE attrelid IN (shared, changes) AND attnum > 0 AND NOT attisdropped AND object_names[3] <> attname)
+    THEN
+      PERFORM kob_store.kob_hold_present();  -- which fails
+    END IF;
   END IF;
   IF is_held THEN PERFORM set_config('kob.columns_' || registration, 'held ' || former, true); END IF;
 END $$;

@@ -522,6 +522,10 @@ BEGIN
   IF has_new AND operation <> 'INSERT' THEN
     entries := kob_store.kob_former_values_sql(registration, operation);
   END IF;
+  -- All rows are noted then, and not only those that an older transaction sees.
+  IF operation = 'TRUNCATE' AND NOT kob_store.kob_sees_rows(shared) THEN
+    PERFORM kob_store.kob_hold_present();  -- which fails
+  END IF;
   RETURN entries || kob_store.kob_noting_sql(notes, shared, row_id, operation);
 END $$;
 -- Somebody else may have been first. A column that has come back has values there already.
@@ -830,12 +834,12 @@ END $$;
 }  // namespace
 
 std::string write_history_sql() {
-  return std::string(kAddColumn) + kFollow + kWriteHistory + kLeave;
+  return std::string(kAddColumn) + kFollow + kNote + kWriteHistory + kLeave;
 }
 
 std::string archives_sql() {
   return std::string(kTables) + kMoments + kEntries + kGuard + kColumnsInHistory + kColumns +
-         kAddColumn + kFollow + kWatch + kLeave + kRows + kNote + kWriteHistory + kWatchRows;
+         kWatch + kRows + kWatchRows;
 }
 
 }  // namespace kob::store

@@ -19,7 +19,7 @@ namespace kob::store {
 
 // The server's tables and functions for archives.
 std::string archives_sql();
-std::string write_history_sql();  // ... and of them what writes a history
+std::string write_history_sql();  // ... and those that write a history
 // What writes the histories of tables with versions when DEFAULT has moved (default_history.cpp).
 std::string default_history_sql();
 // ... and how their owners do it for a store that belongs to no superuser (history_errand.cpp).
