@@ -97,6 +97,24 @@ TEST_F(RasterChanges, SingleColumnsAndRowsGrow) {
   }
 }
 
+// ... and takes nothing away that lies beside it.
+TEST_F(RasterChanges, SingleColumnsAndRowsKeepWhatLiesElsewhere) {
+  for (const auto& [width, height] : {std::pair{1, 9}, {9, 1}, {1, 1}}) {
+    SCOPED_TRACE(testing::Message() << width << "x" << height);
+    Picture image(width, height);
+    image.paint(1);
+    ASSERT_EQ(put(image, 1000, 5000), GXE_SUCCESS) << why_;
+    const Picture nothing(3, 3), other(1, 1);
+    for (const auto& [dx, dy] : {std::pair{100, 0}, {0, 100}, {100, 100}})
+      EXPECT_EQ(put(nothing, 1000 + dx, 5000 + dy, GX_MOSAIC_DELETE), GXE_SUCCESS) << why_;
+    if (width * height == 1) EXPECT_NE(put(other, 1100, 5000, GX_MOSAIC_DELETE), GXE_SUCCESS);
+    EXPECT_EQ(read(1).differences(image), 0u);
+    EXPECT_EQ(put(nothing, 999, 5001, GX_MOSAIC_DELETE), GXE_SUCCESS) << why_;
+    for (int32_t i = 0; i < 2; ++i) image.at(0, i * (width > 1), i * (height > 1)) = Picture::kNone;
+    EXPECT_EQ(read(1).differences(image), 0u);
+  }
+}
+
 TEST_F(RasterChanges, PartsAreTakenAway) {
   Picture image(300, 200, 2);
   image.paint(1);

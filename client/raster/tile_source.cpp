@@ -29,9 +29,13 @@ struct Placement {
 
 Placement place(const GxEnvelope& extent, int32_t columns, int32_t rows,
                 const GX_RASBANDINFO& band) {
-  double minx, miny, maxx, maxy, cell_x, cell_y;
+  double minx, miny, maxx, maxy, cell_x, cell_y, own_x, own_y;
   extent.getByCenter(columns, rows, minx, miny, maxx, maxy);
   GxEnvelope(band.envelope).getCellSizeCenter(band.band_width, band.band_height, cell_x, cell_y);
+  // A band of one row doesn't know how high it is, but the image may.
+  extent.getCellSizeCenter(columns, rows, own_x, own_y);
+  if (cell_x == 0) cell_x = own_x;
+  if (cell_y == 0) cell_y = own_y;
   int64_t x = 0, y = 0, column = 0, row = 0;
   RasterBand::GetBlockOffsetXY(minx - band.block_origin_x, band.block_origin_y - maxy,
                                band.tile_width, band.tile_height, cell_x, cell_y, &x, &y, column,
@@ -42,21 +46,24 @@ Placement place(const GxEnvelope& extent, int32_t columns, int32_t rows,
           static_cast<int32_t>(row)};
 }
 
-// A single column or row has cells without a size, which fits any.
-bool has_cells_of(double length, int32_t cells, double band_length, int32_t band_cells,
-                  double magnitude) {
+// A single column or row has cells without a size, which fits any. Two of them have none between
+// each other, so they lie at one place.
+bool has_cells_of(double min, double max, int32_t cells, double band_min, double band_max,
+                  int32_t band_cells) {
+  if (cells < 2 && band_cells < 2) return min == band_min;
   return cells < 2 || band_cells < 2 ||
-         RasterMisc::cellSizeEqual(length / (cells - 1), band_length / (band_cells - 1), magnitude);
+         RasterMisc::cellSizeEqual((max - min) / (cells - 1),
+                                   (band_max - band_min) / (band_cells - 1), band_max);
 }
 
 Placement place(const GX_RASTERATTR& image, const GX_RASBANDINFO& band) {
   const GxEnvelope of_band(band.envelope), of_image(image.extent);
   if (image.mosaic_mode) {
     if (of_band.isEmpty()) fail(GXE_MOSAIC_NOT_ALLOWED, "No spatial reference found.");
-    if (!has_cells_of(of_image.maxx - of_image.minx, image.band_width, of_band.maxx - of_band.minx,
-                      band.band_width, of_band.maxx) ||
-        !has_cells_of(of_image.maxy - of_image.miny, image.band_height, of_band.maxy - of_band.miny,
-                      band.band_height, of_band.maxy))
+    if (!has_cells_of(of_image.minx, of_image.maxx, image.band_width, of_band.minx, of_band.maxx,
+                      band.band_width) ||
+        !has_cells_of(of_image.miny, of_image.maxy, image.band_height, of_band.miny, of_band.maxy,
+                      band.band_height))
       fail(GXE_MOSAIC_NOT_ALLOWED, "Pixel not aligned or with different size.");
     return place(of_image, image.band_width, image.band_height, band);
   }
