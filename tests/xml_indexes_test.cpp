@@ -298,6 +298,8 @@ TEST_F(XmlIndexes, RowsAreFoundByPathsInTheirDocuments) {
   EXPECT_EQ(titles("/m"), "old new ");
   EXPECT_EQ(titles("/m/year[. < 2000]"), "old ");
   EXPECT_EQ(titles("//note[. = \"it's\"]"), "new ");
+  EXPECT_EQ(titles("/m/year = 1901"), "old ");
+  EXPECT_EQ(titles("count(//note)"), "new ");
   EXPECT_EQ(titles("/m", "title = 'none' OR title = 'new'"), "new ");
   EXPECT_EQ(titles("/m["), std::to_string(GXE_DBMS_ERROR));
   // Whatever backslashes mean in texts of the client.

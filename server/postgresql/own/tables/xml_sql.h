@@ -14,11 +14,13 @@ inline constexpr char kHasXmlColumn[] =
     "EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND attname = "
     "column_name AND NOT attisdropped)";
 
-// The condition that an XPath expression finds something in a document, both as SQL. A column may
-// have pieces of documents, too, on which the whole query would fail.
+// The condition that an XPath expression finds something in a document, both as SQL. PostgreSQL
+// takes a "false" for something: so it looks for a document for which the expression is true. A
+// column may have pieces of documents, too, on which the whole query would fail.
 inline std::string has_path(const std::string& document, const std::string& path) {
-  return "CASE WHEN " + document + " IS DOCUMENT THEN pg_catalog.xpath_exists(" + path + ", " +
-         document + ") ELSE false END";
+  return "CASE WHEN " + document +
+         " IS DOCUMENT THEN pg_catalog.xpath_exists(pg_catalog.concat('/self::node()[boolean(', " +
+         path + ", ')]'), " + document + ") ELSE false END";
 }
 
 // Tables of the store for descriptions of indexes, and whose these are.
