@@ -326,11 +326,11 @@ bool find_changes(Session& s, Changes* changes) {
   compare_archives(s, schema, changes);
   compare_texts(s, schema, changes);
   find_gone(s, schema, changes);
-  if (s.database.is_read_only()) return true;
-  changes->former_views = schema.former_views();
   const bool tells_numbers = schema.has_table(kRowNumbers);
   if (!tells_numbers) s.lacks_marks = true;  // earlier releases had none
   changes->are_rows_renumbered = tells_numbers && are_rows_renumbered(s);
+  if (s.database.is_read_only()) return true;
+  changes->former_views = schema.former_views();
   changes->have_late_triggers = has_late_triggers(s);
   return true;
 }

@@ -319,8 +319,9 @@ int32_t show_present_names(Session& s, const Changes& changes) {
     if (catalogue == "kob_registry") sql += " WHERE reg_id NOT IN (" + others + ")";
     sql += ";";
   }
-  const int32_t status = s.run(sql.c_str());
-  return status ? status : show_present_columns(s);
+  int32_t status = s.run(sql.c_str());
+  if (!status) status = show_present_columns(s);
+  return status || !changes.are_rows_renumbered ? status : hide_former_numbers(s);
 }
 
 // Before the names are compared anew.
