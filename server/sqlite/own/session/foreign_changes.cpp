@@ -243,7 +243,7 @@ int32_t follow(Session& s) {
       if (!status) status = attempt(s, [&] { return fill_all_indexes(s, table); });
     if (!status) status = attempt(s, [&] { return settle_row_numbers(s); });
   }
-  for (const std::u16string& table : tables_changed_unheard(s))
+  for (const std::u16string& table : changed_unheard(s, changes.late_triggers))
     if (!status) status = attempt(s, [&] { return hear_of_rows(s, table); });
   return status ? status : attempt(s, [&] { return run_own_triggers_first(s); });
 }
@@ -380,7 +380,7 @@ int32_t follow_foreign_changes(Session& s) {
   const int32_t status = attempt(s, [&] { return follow(s); });
   // While somebody else writes for long, triggers go on as they are, and the next login mends what
   // they miss. All else would give wrong answers.
-  changes.have_late_triggers = false;
+  changes.late_triggers.clear();
   if (status != GXE_LOCK_CONFLICT || !changes.empty()) return status;
   s.has_failed = false;
   s.database.forget_failure();
