@@ -716,6 +716,23 @@ TEST_F(Archives, HearOfRowsThatTriggersHaveChanged) {
   }
 }
 
+// Whoever comes while another program writes for long can't mend that, and hardly waits.
+TEST_F(Archives, AreReadWhileTriggersAreLate) {
+  KOB_ONLY_SQLITE("the order of its triggers");
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+  ASSERT_EQ(sqlite3_exec(other,
+                         "CREATE TABLE seen (id int32); CREATE TRIGGER stamped AFTER INSERT ON "
+                         "parcels BEGIN INSERT INTO seen VALUES (NEW.id); END; BEGIN IMMEDIATE",
+                         nullptr, nullptr, nullptr),
+            SQLITE_OK);
+  const auto start = std::chrono::steady_clock::now();
+  GX_connection_free(new_connection());
+  EXPECT_EQ(read(0), rows_);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
+  sqlite3_close(other);
+}
+
 // Who begins a transaction waits for another program, and follows what that does to the table.
 TEST_F(Archives, TakeEditsAfterOthersHaveAddedAColumn) {
   KOB_ONLY_SQLITE("in PostgreSQL nobody waits for the right to write");

@@ -259,9 +259,9 @@ int Results::run_as_seen(const Prepared& statement) {
 
 void Results::let_log_begin_anew(sqlite3* database) {
   if (sqlite3_txn_state(database, nullptr) != SQLITE_TXN_NONE) return;
-  queue->let_wait(false);
+  queue->wait_at_most({});
   long_log->let_begin_anew(database);
-  queue->let_wait(true);
+  queue->wait_at_most(Queue::kLongest);
 }
 
 // The catalogue is in tables of the server's own, but not in the indexes of layers.

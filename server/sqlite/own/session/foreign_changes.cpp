@@ -377,11 +377,15 @@ int32_t follow_foreign_changes(Session& s) {
   if (!find_changes(s, &changes)) return s.dbms_error();
   if (changes.empty()) return GXE_SUCCESS;
   if (s.database.is_read_only()) return show_present_names(s, changes);
-  const int32_t status = attempt(s, [&] { return follow(s); });
   // While somebody else writes for long, triggers go on as they are, and the next login mends what
   // they miss. All else would give wrong answers.
   changes.late_triggers.clear();
-  if (status != GXE_LOCK_CONFLICT || !changes.empty()) return status;
+  const bool can_do_without = changes.empty();
+  constexpr std::chrono::milliseconds kShort{500};
+  const int32_t status = s.database.waiting_at_most(can_do_without ? kShort : Queue::kLongest, [&] {
+    return attempt(s, [&] { return follow(s); });
+  });
+  if (status != GXE_LOCK_CONFLICT || !can_do_without) return status;
   s.has_failed = false;
   s.database.forget_failure();
   return GXE_SUCCESS;
