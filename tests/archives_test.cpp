@@ -694,14 +694,43 @@ TEST_F(Archives, HaveWhatTriggersMakeOfTheirRows) {
 // Another program makes a trigger, and earlier releases have let it run first.
 TEST_F(Archives, HearOfRowsThatTriggersHaveChanged) {
   KOB_ONLY_SQLITE("the order of its triggers");
-  by_another_program(
-      "CREATE TRIGGER stamped AFTER INSERT ON Parcels BEGIN UPDATE parcels SET n = n + 100 WHERE "
-      "id = NEW.id; END; DELETE FROM kob_index_1; UPDATE parcels_past SET n = 0");
-  EXPECT_EQ(read(0, 0), rows_);
-  EXPECT_EQ(read_at(moment()), rows_);
-  EXPECT_GT(insert(0, {6, 60}), 0);
-  EXPECT_EQ(read_at(moment()), read(0));
-  EXPECT_EQ(check_indexes(false), 0);
+  by_another_program("CREATE TABLE seen (id int32)");
+  const std::string stamp = "UPDATE parcels SET n = n + 100 WHERE id = NEW.id; END",
+                    on_parcels = "CREATE TRIGGER stamped AFTER INSERT ON Parcels ";
+  for (const std::string& made :
+       {on_parcels + "BEGIN " + stamp,
+        on_parcels + "WHEN NEW.n = 7 BEGIN SELECT RAISE(IGNORE); END",
+        on_parcels +
+            "BEGIN INSERT INTO seen VALUES (NEW.id); END; CREATE TRIGGER seeing AFTER "
+            "INSERT ON seen BEGIN " +
+            stamp}) {
+    SCOPED_TRACE(made);
+    const Rows rows = read(0);
+    by_another_program(made + "; DELETE FROM kob_index_1; UPDATE parcels_past SET n = 0");
+    EXPECT_EQ(read(0, 0), rows);
+    EXPECT_EQ(read_at(moment()), rows);
+    EXPECT_GT(insert(0, {6, 60}), 0);
+    EXPECT_EQ(read_at(moment()), read(0));
+    EXPECT_EQ(check_indexes(false), 0);
+    by_another_program("DROP TRIGGER stamped");
+  }
+}
+
+// Whoever comes while another program writes for long can't mend that, and hardly waits.
+TEST_F(Archives, AreReadWhileTriggersAreLate) {
+  KOB_ONLY_SQLITE("the order of its triggers");
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+  ASSERT_EQ(sqlite3_exec(other,
+                         "CREATE TABLE seen (id int32); CREATE TRIGGER stamped AFTER INSERT ON "
+                         "parcels BEGIN INSERT INTO seen VALUES (NEW.id); END; BEGIN IMMEDIATE",
+                         nullptr, nullptr, nullptr),
+            SQLITE_OK);
+  const auto start = std::chrono::steady_clock::now();
+  GX_connection_free(new_connection());
+  EXPECT_EQ(read(0), rows_);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
+  sqlite3_close(other);
 }
 
 // Who begins a transaction waits for another program, and follows what that does to the table.

@@ -593,6 +593,62 @@ TEST_F(AttachedStores, HaveNothingLoadedOrWrittenElsewhere) {
   EXPECT_EQ(number("SELECT count(*) FROM shop.places"), 3);
   EXPECT_EQ(run("SELECT RemoveDuplicateRows('bills')"), GXE_SUCCESS);
   EXPECT_EQ(number("SELECT count(*) FROM bills"), 1);
+  // Its statistics go with a table.
+  for (const char* sql :
+       {"CREATE VIRTUAL TABLE shop.words USING fts5(t)", "INSERT INTO shop.words VALUES ('tree')",
+        "ANALYZE shop", "DROP TABLE shop.words"})
+    EXPECT_EQ(run(sql), GXE_SUCCESS) << sql;
+  // Nobody has used the index in this session before the function that asks it.
+  within(path_, [&] {
+    ASSERT_EQ(GX_connection_load_extension(handle_, "mod_spatialite", nullptr), GXE_SUCCESS);
+    ASSERT_EQ(run(("ATTACH '" + folder_.file("shop") + ".db' AS shop").c_str()), GXE_SUCCESS);
+    EXPECT_EQ(number("SELECT count(*) FROM shop.places p, trees t WHERE p.id = t.id AND t.rowid IN "
+                     "(SELECT rowid FROM SpatialIndex WHERE f_table_name = 'trees' AND "
+                     "search_frame = BuildMbr(0, 0, 2, 2, -1))"),
+              2);
+  });
+}
+
+// A function that runs SQL, as several extensions have one.
+void perform(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const auto* const sql = reinterpret_cast<const char*>(sqlite3_value_text(arguments[0]));
+  sqlite3_result_int(
+      context, sqlite3_exec(sqlite3_context_db_handle(context), sql, nullptr, nullptr, nullptr));
+}
+void add_perform(sqlite3* database) {
+  sqlite3_create_function(database, "perform", 1, SQLITE_UTF8, nullptr, perform, nullptr, nullptr);
+}
+
+TEST_F(AttachedStores, LeaveNothingThatWritesLater) {
+  constexpr const char* kWork[] = {
+      "CREATE TRIGGER late AFTER INSERT ON bills BEGIN DELETE FROM bills; END",
+      "CREATE TEMP TRIGGER late AFTER INSERT ON main.bills BEGIN DELETE FROM bills; END",
+      "CREATE VIEW late AS SELECT 1",
+      "CREATE TABLE late (id)",
+      "CREATE UNIQUE INDEX late ON bills (name)",
+      "CREATE VIRTUAL TABLE late USING fts5(name)",
+      "PRAGMA foreign_keys = OFF",
+      "PRAGMA user_version = 7"};
+  const auto extension = reinterpret_cast<void (*)()>(add_perform);
+  ASSERT_EQ(sqlite3_auto_extension(extension), SQLITE_OK);
+  within(path_, [&] {
+    sqlite3_cancel_auto_extension(extension);
+    ASSERT_EQ(GX_connection_load_extension(handle_, "mod_spatialite", nullptr), GXE_SUCCESS);
+    attach("shop",
+           "CREATE TABLE works (sql text); CREATE VIEW done AS SELECT perform(sql) AS code FROM "
+           "works");
+    ASSERT_EQ(run("CREATE TABLE bills (name text)"), GXE_SUCCESS);
+    const std::string parts =
+        "SELECT (SELECT count(*) FROM sqlite_schema) + (SELECT count(*) FROM sqlite_temp_schema)";
+    const int64_t before = number(parts);
+    for (const std::string sql : kWork) {
+      ASSERT_EQ(run("DELETE FROM shop.works"), GXE_SUCCESS);
+      ASSERT_EQ(run(("INSERT INTO shop.works VALUES ('" + sql + "')").c_str()), GXE_SUCCESS);
+      EXPECT_EQ(number("SELECT count(*) FROM shop.done WHERE code = 23"), 1) << sql;
+      EXPECT_EQ(number(parts), before) << sql;
+    }
+    EXPECT_EQ(number("PRAGMA foreign_keys"), 1);
+  });
 }
 
 class AttachedImages : public kob::test::RasterTable {

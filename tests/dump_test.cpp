@@ -52,6 +52,45 @@ class Dump : public kob::test::Parcels {
     GX_connection_free(handle_);
     Store::SetUp();
   }
+  // The numbers of plots in a window from x to 1000.
+  std::set<int32_t> plots_from(double x) {
+    std::set<int32_t> found;
+    const char *columns[] = {"n"}, *tables[] = {"plots"};
+    GX_SQL_CONSTRUCT_A construct{};
+    construct.num_tables = 1;
+    construct.tables = const_cast<char**>(tables);
+    EXPECT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0);
+    GX_FILTER_32_A filter{};
+    const GX_ENVELOPE envelope{x, 0, 1000, 10};
+    GX_shape_create(plane_, &filter.shape);
+    GX_shape_generate_rectangle(&envelope, filter.shape);
+    std::copy_n("plots", 6, filter.table);
+    std::copy_n("place", 6, filter.column);
+    filter.filter_type = GX_SHAPE_FILTER;
+    filter.method = SM_ENVP;
+    filter.truth = 1;
+    EXPECT_EQ(GX_stream_set_spatial_constraints(stream_, 1, 0, 1, &filter), 0);
+    GX_shape_free(filter.shape);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    int32_t n = 0;
+    while (!GX_stream_fetch(stream_) && !GX_stream_get_integer(stream_, 1, &n)) found.insert(n);
+    GX_stream_close(stream_, 1);
+    return found;
+  }
+  void list_plots() {
+    char name[] = "some", table[] = "plots";
+    int32_t log = 0;
+    ASSERT_EQ(GX_log_open(handle_, name, table, GX_LOGFILE_WRITE, GX_LOGFILE_PERSISTENT, &log), 0);
+    EXPECT_EQ(GX_log_add_id64(handle_, log, 3), 0);
+    EXPECT_EQ(GX_log_close(handle_, log), 0);
+  }
+  int32_t open_list() {
+    char name[] = "some", table[200] = "";
+    int32_t log = 0;
+    const int32_t status =
+        GX_log_open(handle_, name, table, GX_LOGFILE_READ, GX_LOGFILE_PERSISTENT, &log);
+    return status ? status : GX_log_close(handle_, log);
+  }
 };
 
 TEST_F(Dump, HasItsRowsInTheIndexes) {
@@ -59,10 +98,27 @@ TEST_F(Dump, HasItsRowsInTheIndexes) {
   by_another_program("VACUUM");  // which changes no numbers
   connect_anew();
   EXPECT_EQ(found_rows(), 4);
+  list_plots();
+  connect_anew();
+  EXPECT_EQ(open_list(), 0);
   number_anew("plots");
   EXPECT_EQ(found_rows(), 0);
   number_anew("kob_row_numbers");
+  // Who can't write goes without them. The log would list other rows.
+  GX_CONNECTION* reader = connect("kob:sqlite:file:" + path_ + "?mode=ro", "");
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(reader, &stream), 0);
+  std::swap(handle_, reader);
+  std::swap(stream_, stream);
+  EXPECT_EQ(plots_from(35), (std::set<int32_t>{4, 5}));
+  EXPECT_EQ(open_list(), GXE_LOGFILE_NOT_FOUND);
+  std::swap(handle_, reader);
+  std::swap(stream_, stream);
+  GX_stream_free(stream);
+  GX_connection_free(reader);
   connect_anew();
+  EXPECT_EQ(plots_from(35), (std::set<int32_t>{4, 5}));
+  EXPECT_EQ(open_list(), GXE_LOGFILE_NOT_FOUND);
   EXPECT_EQ(found_rows(), 4);
   EXPECT_EQ(number("SELECT rowid FROM kob_row_numbers"), 2);
 }

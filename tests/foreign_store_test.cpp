@@ -429,8 +429,12 @@ TEST_F(StrangersFile, NamesItsTablesInAGeoPackage) {
       "INSERT INTO gpkg_geometry_columns VALUES ('pts', 'shape'); INSERT INTO gpkg_ogr_contents "
       "VALUES ('pts', 0)");
   EXPECT_EQ(make_layer(u"pts"), GXE_INVALID_COLUMN_TYPE);  // whose shapes nobody else could read
+  ASSERT_EQ(register_table(handle_, "pts", "fid"), GXE_SUCCESS);
   ASSERT_EQ(GX_table_rename(handle_, "pts", "it's"), GXE_SUCCESS);
   ASSERT_EQ(GX_table_rename_column(handle_, "it's", "shape", "geom"), GXE_SUCCESS);
+  EXPECT_EQ(
+      ask("SELECT name FROM sqlite_schema WHERE type = 'trigger' ORDER BY rowid DESC LIMIT 1"),
+      "kob_table_1");  // SQLite runs the newest first
   ASSERT_EQ(run("INSERT INTO \"it's\" (n) VALUES (5)"), GXE_SUCCESS);
   const auto names = [&] {
     return ask(
@@ -440,7 +444,8 @@ TEST_F(StrangersFile, NamesItsTablesInAGeoPackage) {
   };
   const char* const kParts =
       "SELECT group_concat(name) FROM (SELECT name FROM sqlite_schema WHERE (name LIKE 'rtree%' OR "
-      "type = 'trigger') AND name NOT LIKE '%_node' AND name NOT LIKE '%_parent' AND name NOT LIKE "
+      "type = 'trigger' AND name NOT GLOB 'kob_*') AND name NOT LIKE '%_node' AND name NOT LIKE "
+      "'%_parent' AND name NOT LIKE "
       "'%_rowid' ORDER BY name)";
   EXPECT_EQ(names(), "it'sit'sgeom1");
   EXPECT_EQ(ask(kParts),

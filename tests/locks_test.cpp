@@ -300,6 +300,23 @@ TEST_F(Locks, FollowATableThatIsRenamedByHand) {
   }
 }
 
+// Each table gets the place that another one had.
+TEST_F(Locks, StayWithTheirTableWhenAnotherProgramTidiesTheFile) {
+  KOB_ONLY_SQLITE("which knows tables by their places");
+  constexpr int32_t kMode = GX_TABLE_EXCLUSIVE_SCHEMA_LOCK;
+  const auto by_hand = [&](const char* sql) {
+    sqlite3* file = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(file, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
+    sqlite3_close(file);
+  };
+  by_hand("CREATE TABLE a (n); CREATE TABLE b (n); CREATE TABLE c (n); CREATE TABLE d (n); VACUUM");
+  ASSERT_EQ(GX_table_lock(other_, "b", kMode), 0);
+  by_hand("DROP TABLE a; VACUUM");
+  EXPECT_EQ(GX_table_lock(handle_, "b", kMode), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_table_lock(handle_, "c", kMode), 0);
+}
+
 TEST_F(Locks, EndWithTheTableThatTheyAreOn) {
   constexpr int32_t kMode = GX_TABLE_EXCLUSIVE_SCHEMA_LOCK;
   const char* kMake = "CREATE TABLE parcels (n int32)";

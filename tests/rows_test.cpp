@@ -344,6 +344,13 @@ TEST_F(Rows, OfTheStoreAreNotThoseOfATemporaryTable) {
     GX_stream_close(stream_, 1);
   }
   EXPECT_EQ(number("SELECT count(*) FROM temp.t"), 9);
+  // Nor does a table get such a name.
+  GX_COLUMN_DEF_A column{};
+  strcpy(column.column_name, "n");
+  column.kob_type = GX_INT32_TYPE;
+  ASSERT_EQ(run("CREATE TEMP TABLE made (n int32)"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_create(handle_, "main.made", 1, &column, nullptr), GXE_TABLE_EXISTS);
+  EXPECT_EQ(tables(), std::vector<std::string>{"t"});
   ASSERT_EQ(run("DROP TABLE temp.t"), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_delete_row64(stream_, "main.t", 1), GXE_SUCCESS);
   EXPECT_EQ(number("SELECT count(*) FROM t"), 8);

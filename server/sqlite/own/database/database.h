@@ -136,6 +136,16 @@ class Database {
     long_log_.stand_at(&door_of_readers);
   }
   void wait_for_nobody();
+  // Runs what this session waits for no longer than that.
+  template <class Work>
+  auto waiting_at_most(std::chrono::milliseconds longest, Work&& work) {
+    struct Patience {
+      Queue& queue;
+      ~Patience() { queue.wait_at_most(Queue::kLongest); }
+    } const patience{queue_};
+    queue_.wait_at_most(longest);
+    return work();
+  }
   // Within a transaction that has the right to write.
   bool is_writing() const { return sqlite3_txn_state(database_, "main") == SQLITE_TXN_WRITE; }
   bool in_transaction() const { return !sqlite3_get_autocommit(database_); }

@@ -28,7 +28,6 @@ void Queue::let_first_pass() {
 }
 
 bool Queue::wait(int times) {
-  if (!may_wait_) return false;
   if (times == 0) begin();
   if (!can_wait()) return false;
   if (door_ && !is_first_) is_first_ = door_->take();

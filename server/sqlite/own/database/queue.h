@@ -29,8 +29,8 @@ class Queue {
   void stand_at(Door* door) { door_ = door; }
   // Before a statement that takes the right to write.
   void let_first_pass();
-  // Nobody waits while this is false.
-  void let_wait(bool may_wait) { may_wait_ = may_wait; }
+  // From now on; nobody waits for 0.
+  void wait_at_most(std::chrono::milliseconds longest) { longest_ = longest; }
   // SQLite has found it taken, so many times before. False when that has lasted too long.
   bool wait(int times);
   // Whoever has it, or has given up, leaves the door to the next.
@@ -40,11 +40,12 @@ class Queue {
   }
 
  private:
-  bool can_wait() const { return std::chrono::steady_clock::now() - since_ < kLongest; }
+  bool can_wait() const { return std::chrono::steady_clock::now() - since_ < longest_; }
   void begin();
 
   Door* door_ = nullptr;
-  bool is_first_ = false, has_waited_ = false, may_wait_ = true;
+  bool is_first_ = false, has_waited_ = false;
+  std::chrono::milliseconds longest_ = kLongest;
   std::chrono::steady_clock::time_point since_;
 };
 

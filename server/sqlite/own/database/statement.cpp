@@ -46,14 +46,25 @@ bool goes_by_file(std::string_view function) {
   return function.starts_with("kob_") && std::ranges::count(kFunctions, function) != 0;
 }
 
-// Who ends a transaction undoes what the client has written, or commits it too soon.
-bool is_write(int action) {
-  constexpr int kWrites[] = {SQLITE_INSERT,     SQLITE_UPDATE,       SQLITE_DELETE,
-                             SQLITE_DROP_TABLE, SQLITE_DROP_VIEW,    SQLITE_DROP_VTABLE,
-                             SQLITE_DROP_INDEX, SQLITE_DROP_TRIGGER, SQLITE_ALTER_TABLE,
-                             SQLITE_ATTACH,     SQLITE_DETACH,       SQLITE_TRANSACTION,
-                             SQLITE_SAVEPOINT};
-  return std::ranges::count(kWrites, action) != 0;
+// Nothing else leaves all as it is: a trigger would write later, and some pragmas change what
+// others' statements do.
+bool only_asks(int action, std::string_view name, const char* argument) {
+  switch (action) {
+    case SQLITE_SELECT:
+    case SQLITE_READ:
+    case SQLITE_FUNCTION:
+    case SQLITE_RECURSIVE:
+      return true;
+    // As SQLite tells of a virtual table that is used for the first time. Whoever makes one inserts
+    // it.
+    case SQLITE_UPDATE:
+      return name == "sqlite_master" || name == "sqlite_temp_master";
+    case SQLITE_PRAGMA:  // "table_info(trees)", "foreign_keys = OFF"
+      return !argument || name.ends_with("_info") || name.ends_with("_list") ||
+             name.ends_with("_check");
+    default:
+      return false;
+  }
 }
 
 // The tables behind a full-text or spatial index that a statement writes, and the index of a table
@@ -173,20 +184,49 @@ bool Results::Beginning::may_prepare_anew() {
   return false;
 }
 
+bool Results::is_at_risk(const Prepared& statement) const {
+  constexpr int kFirstAttached = 2;  // behind "main" and "temp"
+  return has_extensions_ && statement.may_call_strangers && !statement.calls_nobody &&
+         sqlite3_db_name(sqlite3_db_handle(statement.handle), kFirstAttached);
+}
+
 bool Results::may_do_beside(int action, const char* name, const char* function) {
   // Before it runs it is the statement itself that is prepared anew.
   if (!running_ || !sqlite3_stmt_busy(running_->handle)) return true;
   if (action == SQLITE_FUNCTION && sqlite3_stricmp(function, "load_extension") == 0)
     return false;  // a full-text table can name it for its texts
-  const bool is_at_risk = has_extensions_ && running_->may_call_strangers;
-  if (!is_at_risk || running_->calls_nobody || !is_write(action)) return true;
-  constexpr int kFirstAttached = 2;  // behind "main" and "temp"
-  if (!sqlite3_db_name(sqlite3_db_handle(running_->handle), kFirstAttached)) return true;
-  const std::string_view table = name ? name : "";
-  // SQLite tells of a virtual table that is used for the first time as if it were made.
-  return table == "sqlite_master" || table == "sqlite_temp_master" ||
-         std::ranges::any_of(running_->writes,
-                             [&](std::string_view written) { return belongs_to(table, written); });
+  const std::string_view subject = name ? name : "";
+  if (only_asks(action, subject, function) || !is_at_risk(*running_)) return true;
+  const bool writes_rows =
+      action == SQLITE_INSERT || action == SQLITE_UPDATE || action == SQLITE_DELETE;
+  return writes_rows && std::ranges::any_of(running_->writes, [&](std::string_view written) {
+           return belongs_to(subject, written);
+         });
+}
+
+// To use a spatial index for the first time SQLite prepares how to write it, too. Within such a
+// statement that would be refused, and the function that has asked the index finds nothing.
+void Results::use_indexes(sqlite3* database) {
+  if (std::exchange(used_schema_, schema) == schema) return;
+  Beginning* const beginning = std::exchange(beginning_, nullptr);
+  const auto each_row = [database](const std::string& sql, auto&& take) {
+    sqlite3_stmt* row = nullptr;
+    sqlite3_prepare_v2(database, sql.c_str(), -1, &row, nullptr);
+    while (sqlite3_step(row) == SQLITE_ROW)
+      take(reinterpret_cast<const char*>(sqlite3_column_text(row, 0)));
+    sqlite3_finalize(row);
+  };
+  for (int i = 0; const char* const name = sqlite3_db_name(database, i); ++i) {
+    const std::string file = quoted(from_utf8(name)) + ".";
+    each_row(
+        "SELECT name FROM " + file +
+            "sqlite_schema WHERE name NOT NULL AND sql LIKE 'CREATE VIRTUAL TABLE % USING rtree%'",
+        [&](const char* index) {
+          each_row("SELECT 1 FROM " + file + quoted(from_utf8(index)) + " WHERE 0",
+                   [](const char*) {});
+        });
+  }
+  beginning_ = beginning;
 }
 
 // SQLite lets nobody wait for a writer who reads already: he would write over what he has not seen.
@@ -219,9 +259,9 @@ int Results::run_as_seen(const Prepared& statement) {
 
 void Results::let_log_begin_anew(sqlite3* database) {
   if (sqlite3_txn_state(database, nullptr) != SQLITE_TXN_NONE) return;
-  queue->let_wait(false);
+  queue->wait_at_most({});
   long_log->let_begin_anew(database);
-  queue->let_wait(true);
+  queue->wait_at_most(Queue::kLongest);
 }
 
 // The catalogue is in tables of the server's own, but not in the indexes of layers.
@@ -245,6 +285,7 @@ int Results::run_first_step(const Prepared& statement) {
       (temporary_changes || std::ranges::count(statement.writes, "sqlite_temp_master")))
     ++temporary_changes;
   if (!open_.empty()) put_aside(&statement);
+  if (is_at_risk(statement)) use_indexes(sqlite3_db_handle(statement.handle));
   if (statement.file) statement.file->layers.clear();  // others may have changed them
   int code = step(statement);
   // A result holds the file as of its first row. Once somebody else has written, SQLite lets this
@@ -345,6 +386,7 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
     case SQLITE_RECURSIVE:
       break;
     case SQLITE_CREATE_VTABLE:
+    case SQLITE_DROP_VTABLE:
     case SQLITE_ALTER_TABLE:
       statement->calls_nobody = true;
       statement->changes_everything = true;

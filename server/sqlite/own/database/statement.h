@@ -92,7 +92,7 @@ struct Prepared {
   bool is_begin = false;
   bool loads_extension = false;
   bool may_call_strangers = false;  // reads or writes attached files, or views and triggers call
-  bool calls_nobody = false;        // makes or renames a table, and those behind it, without rows
+  bool calls_nobody = false;  // makes, renames or drops a table, and those behind it, without rows
   bool sets_journal_mode = false;
   bool says_replace = false;   // in its own text, and not in that of a trigger
   bool sets_patience = false;  // how long it waits for others
@@ -234,12 +234,15 @@ class Results {
   int run_as_seen(const Prepared& statement);
   int run_first_step(const Prepared& statement);
   bool may_change_tables(const Prepared& statement) const;
+  bool is_at_risk(const Prepared& statement) const;  // see may_do_beside()
+  void use_indexes(sqlite3* database);
 
   std::vector<Result*> open_;
   Beginning* beginning_ = nullptr;
   const Prepared* running_ = nullptr;
   AsSeen* as_seen_ = nullptr;
   bool is_writer_ = false;       // this session has written since it had a result
+  int64_t used_schema_ = -1;     // see use_indexes()
   bool has_extensions_ = false;  // whose functions may write, though SQLite takes them for readers
   Failure failure_, loss_;
   bool is_lost_ = false, is_rolling_back_ = false;

@@ -33,7 +33,8 @@ bool IndexLeaves::are_few(const Sides& window, size_t most, ManySides others) {
 
 bool IndexLeaves::open_tree() {
   sqlite3_blob* root = nullptr;
-  sqlite3_blob_open(database_.get(), "main", (index_ + "_node").c_str(), "data", kRoot, 0, &root);
+  // Without a schema it finds what hides the index from this session (hide_index_sql).
+  sqlite3_blob_open(database_.get(), nullptr, (index_ + "_node").c_str(), "data", kRoot, 0, &root);
   nodes_.reset(root);
   ahead_ = {{kRoot, kAsRootSays}};
   num_read_ = 0;

@@ -145,8 +145,8 @@ std::string envelopes_sql(const Layer& layer, const std::string& row_id) {
          " WHERE " + column + " IS NOT NULL AND " + side("0") + " IS NOT NULL";
 }
 // What a layer without an index has in its place.
-std::string view_sql(const Layer& layer) {
-  return "CREATE VIEW kob_index_" + std::to_string(layer.id()) + " AS " +
+std::string view_sql(const Layer& layer, const std::string& temporary = "") {
+  return "CREATE " + temporary + "VIEW kob_index_" + std::to_string(layer.id()) + " AS " +
          envelopes_sql(layer, "rowid") + ";";
 }
 
@@ -286,6 +286,12 @@ int32_t check_layer_table(Session& s, std::u16string_view table) {
   if (!row.bind(1, table).step()) return refuse_missing(s, table);
   if (row.number(0)) return GXE_NOT_ON_A_VIEW;
   return check_row_ids(s, table);
+}
+
+// The second one stands before the nodes.
+std::string hide_index_sql(const Layer& layer) {
+  return view_sql(layer, "TEMP ") + "CREATE TEMP VIEW kob_index_" + std::to_string(layer.id()) +
+         "_node AS SELECT 0 AS hidden;";
 }
 
 // They see it by the schema.

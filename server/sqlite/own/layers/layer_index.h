@@ -24,6 +24,8 @@ int32_t tell_others_of_layers(Session& s);
 // What stands for the layer in the schema goes.
 std::string drop_index_sql(const Layer& layer);
 std::string forget_index_sql(const Layer& layer);  // of a table that goes with its triggers
+// This session has the layer as if it had no index.
+std::string hide_index_sql(const Layer& layer);
 
 // --- What SQLite doesn't tell of a column of shapes: only temporary tables have other layers ---
 

@@ -14,7 +14,6 @@
 #include "own/tables/fulltext.h"
 #include "own/tables/renumbered_rows.h"
 #include "own/tables/row_id_column.h"
-#include "own/tables/trigger_order.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
 
@@ -52,22 +51,23 @@ bool is_former_view(std::string_view sql) {
   return sql.find("/* kob_") != sql.npos && sql.find(" FROM main.\"") != sql.npos;
 }
 
-// What the schema says of tables and marks, read once: each connection asks. Each R-tree has four
-// tables, which nobody asks for.
+// What the schema says of tables, triggers and marks, read once: each connection asks. Each R-tree
+// has four tables, which nobody asks for.
 class Schema {
  public:
   explicit Schema(Session& s) {
     Statement row = s.database.prepare(
-        "SELECT type, name, tbl_name, sql FROM sqlite_schema WHERE CASE WHEN type IN ('table', "
-        "'view') THEN type = 'view' OR name NOT GLOB 'kob_*index_*' ELSE name GLOB 'kob_insert_*' "
-        "OR name GLOB 'kob_table_*' OR name GLOB 'kob_vbase_INSERT_*' OR name GLOB "
+        "SELECT type, name, tbl_name, CASE WHEN type <> 'trigger' OR name GLOB 'kob_insert_*' OR "
+        "name GLOB 'kob_table_*' OR name GLOB 'kob_vbase_INSERT_*' OR name GLOB "
         "'kob_archive_insert_*' OR name GLOB 'kob_branch_insert_*' OR name GLOB "
-        "'kob_raster_rows_*' OR name GLOB 'kob_raster_added_*' OR name GLOB 'kob_history_*' "
-        "OR name GLOB 'kob_text_insert_*' END");
+        "'kob_raster_added_*' OR name GLOB 'kob_text_insert_*' THEN sql END FROM sqlite_schema "
+        "WHERE CASE type WHEN 'table' THEN name NOT GLOB 'kob_*index_*' WHEN 'index' THEN name "
+        "GLOB 'kob_raster_rows_*' OR name GLOB 'kob_history_*' ELSE 1 END ORDER BY rowid");
     while (row.step()) {
       const std::string type = utf8(row, 0);
       std::string name = utf8(row, 1);
-      const bool is_mark = type != "table" && name.starts_with("kob_");
+      if (type == "trigger") late_triggers_.add(name, row.bytes(2));
+      const bool is_mark = type != "table" && name.starts_with("kob_") && !row.is_null(3);
       if (is_mark) marks_.emplace(name, Mark{row.text(2), utf8(row, 3)});
       if (type == "table")
         tables_.insert(std::move(name));
@@ -90,11 +90,13 @@ class Schema {
     return has_table(name) || views_.contains(to_utf8(name));
   }
   const std::vector<std::u16string>& former_views() const { return former_views_; }
+  const TableNames& late_triggers() const { return late_triggers_.tables(); }
 
  private:
   std::unordered_map<std::string, Mark> marks_;
   std::set<std::string, LessIgnoringCase> tables_, views_;
   std::vector<std::u16string> former_views_;
+  LateTriggers late_triggers_;
   bool is_complete_ = false;
 };
 
@@ -326,12 +328,12 @@ bool find_changes(Session& s, Changes* changes) {
   compare_archives(s, schema, changes);
   compare_texts(s, schema, changes);
   find_gone(s, schema, changes);
-  if (s.database.is_read_only()) return true;
-  changes->former_views = schema.former_views();
   const bool tells_numbers = schema.has_table(kRowNumbers);
   if (!tells_numbers) s.lacks_marks = true;  // earlier releases had none
   changes->are_rows_renumbered = tells_numbers && are_rows_renumbered(s);
-  changes->have_late_triggers = has_late_triggers(s);
+  if (s.database.is_read_only()) return true;
+  changes->former_views = schema.former_views();
+  changes->late_triggers = schema.late_triggers();
   return true;
 }
 

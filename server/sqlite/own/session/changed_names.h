@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "own/tables/trigger_order.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
@@ -31,7 +32,7 @@ struct Changes {
   std::vector<std::u16string> gone;  // tables of which something is known
   bool have_other_columns = false;   // those of states and histories
   bool are_rows_renumbered = false;  // see renumbered_rows.h
-  bool have_late_triggers = false;   // see trigger_order.h
+  TableNames late_triggers;          // those that have some, see trigger_order.h
   // Views of DEFAULT that earlier releases have made: they name their store "main", and no program
   // can attach a file with such a view.
   std::vector<std::u16string> former_views;
@@ -39,7 +40,7 @@ struct Changes {
   bool empty() const {
     return tables.empty() && columns.empty() && layers.empty() && registrations.empty() &&
            rasters.empty() && archives.empty() && row_ids.empty() && texts.empty() &&
-           gone.empty() && !have_other_columns && !are_rows_renumbered && !have_late_triggers &&
+           gone.empty() && !have_other_columns && !are_rows_renumbered && late_triggers.empty() &&
            former_views.empty();
   }
 };

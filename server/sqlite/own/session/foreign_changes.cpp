@@ -243,7 +243,7 @@ int32_t follow(Session& s) {
       if (!status) status = attempt(s, [&] { return fill_all_indexes(s, table); });
     if (!status) status = attempt(s, [&] { return settle_row_numbers(s); });
   }
-  for (const std::u16string& table : tables_changed_unheard(s))
+  for (const std::u16string& table : changed_unheard(s, changes.late_triggers))
     if (!status) status = attempt(s, [&] { return hear_of_rows(s, table); });
   return status ? status : attempt(s, [&] { return run_own_triggers_first(s); });
 }
@@ -319,8 +319,9 @@ int32_t show_present_names(Session& s, const Changes& changes) {
     if (catalogue == "kob_registry") sql += " WHERE reg_id NOT IN (" + others + ")";
     sql += ";";
   }
-  const int32_t status = s.run(sql.c_str());
-  return status ? status : show_present_columns(s);
+  int32_t status = s.run(sql.c_str());
+  if (!status) status = show_present_columns(s);
+  return status || !changes.are_rows_renumbered ? status : hide_former_numbers(s);
 }
 
 // Before the names are compared anew.
@@ -376,11 +377,15 @@ int32_t follow_foreign_changes(Session& s) {
   if (!find_changes(s, &changes)) return s.dbms_error();
   if (changes.empty()) return GXE_SUCCESS;
   if (s.database.is_read_only()) return show_present_names(s, changes);
-  const int32_t status = attempt(s, [&] { return follow(s); });
   // While somebody else writes for long, triggers go on as they are, and the next login mends what
   // they miss. All else would give wrong answers.
-  changes.have_late_triggers = false;
-  if (status != GXE_LOCK_CONFLICT || !changes.empty()) return status;
+  changes.late_triggers.clear();
+  const bool can_do_without = changes.empty();
+  constexpr std::chrono::milliseconds kShort{500};
+  const int32_t status = s.database.waiting_at_most(can_do_without ? kShort : Queue::kLongest, [&] {
+    return attempt(s, [&] { return follow(s); });
+  });
+  if (status != GXE_LOCK_CONFLICT || !can_do_without) return status;
   s.has_failed = false;
   s.database.forget_failure();
   return GXE_SUCCESS;

@@ -46,12 +46,15 @@ std::optional<std::u16string> look_for_column(Session& s, std::u16string_view ta
 }  // namespace
 
 // SQL goes by the bare name, which means a temporary table first. So while there is one, `main.`
-// belongs to the name: no table has it, and nobody gets the rows of the other.
-std::u16string table_name(std::u16string_view given) {
+// belongs to the name: no table has it or gets it, and nobody gets the rows of the other.
+static bool is_hidden(std::u16string_view given) {
   const std::u16string_view bare = without_schema(given);
-  std::u16string name = without_quotes(bare);
   auto* const s = static_cast<Session*>(Session::at_work());
-  return bare != given && s && is_temporary(*s, name) ? std::u16string(given) : name;
+  return bare != given && s && is_temporary(*s, without_quotes(bare));
+}
+
+std::u16string table_name(std::u16string_view given) {
+  return is_hidden(given) ? std::u16string(given) : without_quotes(without_schema(given));
 }
 
 void keep_table(Session&, std::u16string_view) {}  // whoever may write keeps all others off
@@ -76,6 +79,7 @@ int32_t check_users_table(Session& s, std::u16string_view table) {
 int32_t check_new_table(std::u16string_view table) {
   if (table.empty()) return GXE_INVALID_PARAMETER;
   if (int32_t status = check_text(table)) return status;
+  if (is_hidden(table)) return GXE_TABLE_EXISTS;
   for (const std::u16string_view own : {u"kob_", u"sqlite_", u"MVL_fts_"})
     if (is_same_name(table.substr(0, own.size()), own)) return refuse_own_name(own);
   return is_same_name(table, u"MVL_Locks") ? GXE_INVALID_PARAMETER : GXE_SUCCESS;

@@ -1,5 +1,6 @@
 #include "own/streams/log_tables.h"
 
+#include "own/tables/renumbered_rows.h"
 #include "own/tables/row_id_column.h"
 #include "server/store/session/catalogue.h"
 
@@ -49,6 +50,8 @@ int32_t make_log_tables(Session& s, bool is_temporary) {
         "INSERT INTO kob_temp_logfiles VALUES (" + first +
         ", NULL, '', '', 0, 0) ON CONFLICT DO NOTHING; DELETE FROM kob_temp_logfiles WHERE name IS "
         "NULL;";
+  } else {
+    sql += kMakeRowNumbers;  // it lists rows by them
   }
   return s.run(sql.c_str());
 }

@@ -24,8 +24,11 @@ inline constexpr char kMakeRowNumbers[] =
 bool are_rows_renumbered(Session& s);
 // Those with an index whose rows may have got other numbers.
 std::vector<std::u16string> renumbered_tables(Session& s);
-// Once the indexes go by the present numbers.
+// Once the indexes go by the present numbers. Log files that list such rows go: nobody knows any
+// more which ones they were.
 int32_t settle_row_numbers(Session& s);
+// In a store that can't be written: the session does without these indexes and log files.
+int32_t hide_former_numbers(Session& s);
 
 }  // namespace kob::store
 

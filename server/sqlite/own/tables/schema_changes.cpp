@@ -421,8 +421,8 @@ int32_t run_change(Session& s, const std::function<int32_t()>& change, std::stri
   if (!status) status = past_refusals(s, change);
   if (!status) status = restore_excluded(s, triggers);
   if (!status) status = clients.fit();
-  if (!status) status = run_own_triggers_first(s);
-  return status ? status : named.follow(s);
+  if (!status) status = named.follow(s);
+  return status ? status : run_own_triggers_first(s);
 }
 
 int32_t change_schema(Session& s, const std::function<int32_t()>& change, std::string_view sql) {

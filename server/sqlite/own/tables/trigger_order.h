@@ -6,17 +6,33 @@
 #ifndef KOB_SERVER_SQLITE_OWN_TABLES_TRIGGER_ORDER_H_
 #define KOB_SERVER_SQLITE_OWN_TABLES_TRIGGER_ORDER_H_
 
+#include <map>
+#include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "server/store/session/session.h"
+#include "server/store/tables/given_ids.h"
 
 namespace kob::store {
 
-// Has any table a trigger that would run before those of the server?
-bool has_late_triggers(Session& s);
-// Those where such a trigger speaks of its own table, whose rows it may have changed unheard.
-std::vector<std::u16string> tables_changed_unheard(Session& s);
+using TableNames = std::set<std::string, LessIgnoringCase>;
+
+// Finds the tables that have a trigger which would run before those of the server.
+class LateTriggers {
+ public:
+  // All triggers are to come in the order of their rows in the schema.
+  void add(std::string_view trigger, std::string_view table);
+  const TableNames& tables() const { return tables_; }
+
+ private:
+  std::map<std::string, int, LessIgnoringCase> ranks_;  // the greatest that a table has so far
+  TableNames tables_;
+};
+
+// Those of them whose rows may have changed, or come, without a word to the server's triggers.
+std::vector<std::u16string> changed_unheard(Session& s, const TableNames& late);
 // After triggers were made, within a transaction: makes the server's anew where they would be late.
 int32_t run_own_triggers_first(Session& s);
 

@@ -4,6 +4,7 @@
 // beside the locks lies a list of all tables with their places in the store, as they were when a
 // table was last locked. It is compared with the store whenever others have changed the schema, and
 // before the next lock on a table.
+#include <algorithm>
 #include <map>
 #include <set>
 #include <string>
@@ -32,19 +33,32 @@ KnownTables present_tables(Session& s) {
   return present;
 }
 
+using Names = std::set<std::string, LessIgnoringCase>;
+Names names_of(const KnownTables& tables) {
+  Names names;
+  for (const auto& [place, name] : tables.names) names.insert(to_utf8(name));
+  return names;
+}
+
 // The old and the new name; the new one is empty for a table that is gone. VACUUM gives tables
-// other places: then those that are still there by their names have stayed.
+// other places, also those that others had: then those that are still there by their names have
+// stayed.
 using Moved = std::vector<std::pair<std::u16string, std::u16string>>;
 Moved moved_tables(const KnownTables& before, const KnownTables& now) {
+  const Names old_names = names_of(before), names = names_of(now);
+  const auto has = [](const Names& all, const std::u16string& name) {
+    return all.contains(to_utf8(name));
+  };
+  const bool have_other_places = std::ranges::any_of(before.names, [&](const auto& table) {
+    return has(names, table.second) && !now.names.contains(table.first);
+  });
   Moved moved;
-  std::set<std::string, LessIgnoringCase> names;
-  for (const auto& [place, name] : now.names) names.insert(to_utf8(name));
   for (const auto& [place, name] : before.names) {
     const auto same = now.names.find(place);
-    if (same != now.names.end() && !is_same_name(same->second, name))
-      moved.push_back({name, same->second});
-    else if (!names.contains(to_utf8(name)))
-      moved.push_back({name, u""});
+    const bool is_there = has(names, name);
+    const bool is_renamed = same != now.names.end() && !is_same_name(same->second, name) &&
+                            !(is_there && have_other_places && has(old_names, same->second));
+    if (is_renamed || !is_there) moved.push_back({name, is_renamed ? same->second : u""});
   }
   return moved;
 }
