@@ -151,13 +151,16 @@ int32_t Cursor::run(Session& s) {
     return GXE_SUCCESS;
   };
   if (int32_t unready = run_once(0)) return unready;
-  // The look may have begun after others have exchanged tables.
-  if (kMomentsTellOfTables && has_lines && have_tables_changed(s)) {
+  // The look may have begun after others have exchanged tables. Within the client's transaction
+  // there is no other one.
+  if (kMomentsTellOfTables && has_lines && have_tables_changed(s) &&
+      (!do_names_fit(s) || means_other_tables(s))) {
     result_.close();
     look.reset();
     s.forget_refusal();
+    if (s.database.in_transaction()) return refuse_other_table(s, u"");
     look_anew(s);
-    return have_tables_changed(s) ? refuse_other_table(s, u"") : run(s);
+    return run(s);
   }
   // Others may change tables until the very moment when the statement begins.
   constexpr int kMostTurns = 100;
