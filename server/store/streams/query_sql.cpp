@@ -123,9 +123,9 @@ std::optional<std::u16string> find_column(Session& s, const Source& source,
   return find_column(s, source.table, without_table(table_name(from_utf8(source.name)), given));
 }
 
-// To PostgreSQL the name of a table, also in quotes, means its whole rows where no column has it.
 // Who lets others choose a column would hand out all of them.
 bool means_rows(Session& s, const std::vector<Source>& sources, std::u16string_view given) {
+  if (!kTablesMeanRows) return false;
   const std::u16string letters = letters_of_name(given);
   const auto is_called_so = [&](const Source& source) {
     const std::u16string name = from_utf8(source.name);
