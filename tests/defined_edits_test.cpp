@@ -189,9 +189,11 @@ TEST_F(DefinedEdits, GoOnWhileAnotherColumnIsRenamedAgainAndAgain) {
   EXPECT_EQ(value_of("count(*)", "id > 0"), 5);
 }
 
-// Each column would get the values of the other.
-TEST_F(DefinedEdits, EndWhenColumnsExchangeTheirNames) {
-  const char* column = "n";
+// ... which would get the values that are meant for the first one, and choose other rows.
+TEST_F(DefinedEdits, EndWhenAnotherColumnHasGotTheName) {
+  ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN j int32"), 0);
+  ASSERT_EQ(run("UPDATE parcels SET j = 8"), 0);
+  const char* column = "k";
   const int32_t value = 60;
   for (const bool at_state : {false, true}) {
     SCOPED_TRACE(at_state ? "at a state" : "in the table");
@@ -204,16 +206,26 @@ TEST_F(DefinedEdits, EndWhenColumnsExchangeTheirNames) {
     ASSERT_EQ(GX_stream_update_row64(stream, "parcels", &id, 1, &column), 0);
     GX_stream_set_integer(stream, 1, &value);
     ASSERT_EQ(GX_stream_execute(stream), 0);
-    rename("n", "x");
-    rename("k", "n");
-    rename("x", "k");
+    GX_STREAM* deletion = nullptr;
+    ASSERT_EQ(GX_stream_create(handle_, &deletion), 0);
+    if (at_state) ASSERT_EQ(GX_stream_set_state64(deletion, state, -1, 0), 0);
+    ASSERT_EQ(GX_stream_delete_table(deletion, "parcels", "k = 8"), 0);  // none
+    const char* const former = at_state ? "j" : "old";  // they exchange their names, or don't
+    rename("k", "x");
+    rename("j", "k");
+    rename("x", former);
     id = 2;
     GX_stream_set_integer(stream, 1, &value);
     EXPECT_EQ(GX_stream_execute(stream), GXE_SCHEMA_CHANGED);
+    EXPECT_EQ(GX_stream_execute(deletion), GXE_SCHEMA_CHANGED);
     GX_stream_free(stream);
+    GX_stream_free(deletion);
     if (at_state) ASSERT_EQ(see(state), 0);
-    EXPECT_EQ(value_of("n", "id = 2"), at_state ? 2 : 7);
-    EXPECT_EQ(value_of("k", "id = 2"), at_state ? 7 : 2);
+    EXPECT_EQ(value_of("k", "id = 2"), 8);
+    EXPECT_EQ(value_of(former, "id = 2"), 7);
+    if (at_state) continue;
+    rename("k", "j");
+    rename(former, "k");
   }
 }
 

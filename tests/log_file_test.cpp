@@ -323,21 +323,57 @@ TEST_F(Logs, StayWithTheirColumn) {
       EXPECT_EQ(GX_stream_close(stream_, 1), 0);
       return status;
     };
-    const auto exchange = [&] {
-      for (const char* names : {"no TO x", "b TO no", "x TO b"})
-        ASSERT_EQ(run(other, std::string("ALTER TABLE pole RENAME COLUMN ") + names), 0);
+    const auto rename = [&](const std::vector<std::string>& names) {
+      for (const std::string& name : names)
+        ASSERT_EQ(run(other, "ALTER TABLE pole RENAME COLUMN " + name), 0);
     };
-    exchange();
-    EXPECT_EQ(delete_logged(), GXE_INVALID_PARAMETER);
-    EXPECT_EQ(number("SELECT count(*) FROM pole"), 3);
-    exchange();
+    const std::vector<std::string> kExchange = {"no TO x", "b TO no", "x TO b"};
+    for (const auto& [away, back] : {std::pair{kExchange, kExchange},
+                                     {{"no TO old", "a TO no"}, {"no TO a", "old TO no"}},
+                                     {{"no TO old", "b TO no"}, {"no TO b", "old TO no"}}}) {
+      rename(away);
+      EXPECT_EQ(delete_logged(), GXE_INVALID_PARAMETER) << away.back();
+      EXPECT_EQ(number("SELECT count(*) FROM pole"), 3) << away.back();
+      rename(back);
+    }
     ASSERT_EQ(run(other, "ALTER TABLE pole DROP COLUMN a"), 0);
+    // In SQLite nobody can tell this from other names for the same columns.
+    if (!kob::test::TestStore::is_sqlite())
+      ASSERT_EQ(run(other, "ALTER TABLE pole ADD COLUMN c integer"), 0);
     EXPECT_EQ(delete_logged(), 0);
     EXPECT_EQ(number("SELECT min(no) FROM pole"), 2);
     EXPECT_EQ(GX_log_delete(handle_, "numbers"), 0);
     ASSERT_EQ(run("DROP TABLE pole"), 0);
   }
   GX_connection_free(other);
+}
+
+// ... of which nobody knows where it will stand.
+TEST_F(Logs, StayWithTheColumnOfAView) {
+  KOB_ONLY_SQLITE("in PostgreSQL they go with the view");
+  ASSERT_EQ(run("CREATE VIEW big AS SELECT id, n FROM city WHERE n > 10"), 0);
+  GX_LOGINFO* info = nullptr;
+  ASSERT_EQ(GX_loginfo_create(&info), 0);
+  ASSERT_EQ(GX_loginfo_set_name(info, "numbers"), 0);
+  ASSERT_EQ(GX_loginfo_set_target_object(info, GX_LOGFILE_USER_COLUMN, "big", "n"), 0);
+  ASSERT_EQ(GX_log_create(handle_, info), 0);
+  int32_t log = 0;
+  ASSERT_EQ(GX_log_open_log(handle_, info, GX_LOGFILE_WRITE, &log), 0);
+  GX_loginfo_free(info);
+  const int64_t value = 40;
+  ASSERT_EQ(GX_log_add_id_list64(handle_, log, 1, &value), 0);
+  for (const char* columns : {"id, n", "n, id", "id, n + 1 AS more, n"}) {
+    ASSERT_EQ(run("DROP VIEW big"), 0);
+    const std::string view = "CREATE VIEW big AS SELECT " + std::string(columns) + " FROM city";
+    ASSERT_EQ(run(view.c_str()), 0);
+    const char* wanted = "n";
+    char table[] = "big";
+    char* tables[] = {table};
+    const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+    EXPECT_EQ(GX_stream_query_logfile(stream_, "numbers", 1, &wanted, &construct), 0) << columns;
+    EXPECT_EQ(GX_stream_execute(stream_), 0) << columns;
+    EXPECT_EQ(numbers(), Ids{40}) << columns;
+  }
 }
 
 TEST_F(Logs, TakeTheRowsOfAResult) {

@@ -466,22 +466,36 @@ class NamesAreExchanged : public kob::test::Store {
     const int32_t status = GX_stream_set_integer(stream_, 1, &n);
     return status ? status : GX_stream_execute(stream_);
   }
-  // "3 rows from 1"
-  std::string rows(const char* table) {
+  int32_t query(const char* table) {
     const char* columns[] = {"n"};
     GX_SQL_CONSTRUCT_A construct{};
     construct.num_tables = 1;
     construct.tables = const_cast<char**>(&table);
     if (state_) EXPECT_EQ(GX_stream_set_state64(stream_, state_, -1, 0), 0);
-    int32_t status = GX_stream_query(stream_, 1, columns, &construct), first = 0, count = 0;
-    if (!status) status = GX_stream_execute(stream_);
+    return GX_stream_query(stream_, 1, columns, &construct);
+  }
+  // "3 rows from 1", of the query
+  std::string rows() {
+    int32_t status = GX_stream_execute(stream_), first = 0, count = 0;
     for (int32_t n = 0; !status && !(status = GX_stream_fetch(stream_)); ++count) {
       EXPECT_EQ(GX_stream_get_integer(stream_, 1, &n), 0);
       first = count ? std::min(first, n) : n;
     }
-    EXPECT_EQ(status, GXE_STREAM_FINISHED);
     EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    if (status == GXE_SCHEMA_CHANGED) return "refused";
+    EXPECT_EQ(status, GXE_STREAM_FINISHED);
     return std::to_string(count) + " rows from " + std::to_string(first);
+  }
+  std::string rows(const char* table) {
+    EXPECT_EQ(query(table), 0);
+    return rows();
+  }
+  void make_state() {
+    GX_STATEINFO* state = nullptr;
+    ASSERT_EQ(GX_stateinfo_create(&state), 0);
+    ASSERT_EQ(GX_state_new_edit64(handle_, state, 0, state), 0);
+    state_ = state->state_id;
+    GX_stateinfo_free(state);
   }
   void exchange() {
     sqlite3* other = nullptr;
@@ -505,13 +519,7 @@ TEST_F(NamesAreExchanged, WhileAConnectionIsOpen) {
     SCOPED_TRACE(kind);
     ASSERT_NO_FATAL_FAILURE(make("a", kind));
     ASSERT_NO_FATAL_FAILURE(make("b", kind));
-    if (kind == kVersioned) {
-      GX_STATEINFO* state = nullptr;
-      ASSERT_EQ(GX_stateinfo_create(&state), 0);
-      ASSERT_EQ(GX_state_new_edit64(handle_, state, 0, state), 0);
-      state_ = state->state_id;
-      GX_stateinfo_free(state);
-    }
+    if (kind == kVersioned) make_state();
     ASSERT_EQ(define("b"), 0);
     for (int32_t n = 101; n <= 110; ++n) ASSERT_EQ(insert(n), 0);
     ASSERT_EQ(GX_stream_close(stream_, 1), 0);
@@ -533,6 +541,48 @@ TEST_F(NamesAreExchanged, WhileAConnectionIsOpen) {
     for (const char* table : {"a", "b"})
       ASSERT_EQ(GX_table_rename(handle_, table, (table + std::to_string(kind)).c_str()), 0);
   }
+}
+
+// ... which has begun without a look at the store. From its first one on nothing changes in it, and
+// the edits of one table must not come with the rows of the other. What others do besides is no
+// reason to refuse anything.
+TEST_F(NamesAreExchanged, BeforeATransactionReads) {
+  for (const char* table : {"a", "b"}) ASSERT_NO_FATAL_FAILURE(make(table, kVersioned));
+  make_state();
+  for (const auto& [table, first] : {std::pair{"a", 1}, {"b", 101}}) {
+    ASSERT_EQ(define(table), 0);
+    for (int32_t n = 0; n < 3; ++n) ASSERT_EQ(insert(first + n), 0);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+  GX_CONNECTION* other = new_connection();
+  ASSERT_EQ(run(handle_, "BEGIN"), 0);
+  ASSERT_EQ(run(other, "CREATE TABLE apart (n integer)"), 0);
+  EXPECT_EQ(rows("a"), "3 rows from 1");
+  ASSERT_EQ(run(handle_, "COMMIT"), 0);
+  for (const bool is_defined : {false, true}) {
+    SCOPED_TRACE(is_defined);
+    const std::string first = rows("a"), second = rows("b");
+    if (is_defined) ASSERT_EQ(query("a"), 0);
+    ASSERT_EQ(run(handle_, "BEGIN"), 0);
+    exchange();
+    if (is_defined)
+      EXPECT_EQ(rows(), "refused");
+    else
+      EXPECT_EQ(query("a"), GXE_SCHEMA_CHANGED);
+    ASSERT_EQ(run(handle_, "COMMIT"), 0);
+    EXPECT_EQ(rows("a"), second);
+    EXPECT_EQ(rows("b"), first);
+  }
+  // This library has entered the names.
+  const std::string second = rows("b");
+  ASSERT_EQ(query("a"), 0);
+  ASSERT_EQ(run(handle_, "BEGIN"), 0);
+  for (const auto& [from, to] : {std::pair{"a", "x"}, {"b", "a"}, {"x", "b"}})
+    ASSERT_EQ(GX_table_rename(other, from, to), 0);
+  EXPECT_EQ(rows(), "refused");
+  EXPECT_EQ(rows("a"), second);
+  ASSERT_EQ(run(handle_, "COMMIT"), 0);
+  GX_connection_free(other);
 }
 
 }  // namespace

@@ -127,6 +127,23 @@ TEST_F(Queries, TakeColumnsTablesAndClauses) {
   EXPECT_EQ(rows(), "3 4.0, 3 8.0");
 }
 
+// To PostgreSQL that would mean its whole rows, with all that they have.
+TEST_F(Queries, TakeNoTableForAColumn) {
+  for (const auto& [table, name] : {std::pair<const char*, std::string>{"towns", "towns"},
+                                    {"old roads", "old roads"},
+                                    {"old roads r", "r"}}) {
+    from({table});
+    for (const std::string& column : {name, '"' + name + '"'}) {
+      select({column.c_str()});
+      EXPECT_EQ(rows(), std::to_string(GXE_COLUMN_NOT_FOUND)) << column;
+    }
+  }
+  select({"sum"});
+  from({"sum"});
+  ASSERT_EQ(GX_queryinfo_set_prefixclause(query_, "WITH sum(sum) AS (VALUES (3))"), GXE_SUCCESS);
+  EXPECT_EQ(rows(), "3");
+}
+
 // An expression may be longer than any name, however the query is described.
 TEST_F(Queries, SelectLongExpressions) {
   const std::string column =

@@ -448,6 +448,9 @@ TEST_F(Windows, FindWhatIsCutWhereTheirPlaneEndsAsOneShape) {
   const char* const around_lake =
       "POLYGON ((170 60, 190 60, 190 66, 170 66, 170 60), (178 62, 178 64, 182 64, 182 62, 178 "
       "62))";
+  const char* const in_two =  // which lie side by side
+      "MULTIPOLYGON (((-178 1, -177 1, -177 4, -178 4, -178 1)), ((181 1, 182 1, 182 4, 181 4, 181 "
+      "1)))";
   const std::vector<int32_t> all = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
   const struct {
     const char* filter;
@@ -468,6 +471,7 @@ TEST_F(Windows, FindWhatIsCutWhereTheirPlaneEndsAsOneShape) {
                {around_lake, SM_IDENTICAL, nullptr, "T*F**FFF*", {11}},
                {"POINT (180 63)", SM_ET_OR_AI, nullptr, "T********", {}},
                {"POINT (-180 61)", SM_PC_NO_ET, nullptr, "T*****FF*", {11}},
+               {in_two, SM_PC, nullptr, "T*****FF*", {1, 2}},
                {earth, SM_CBM, "T*****FF*", "T*F**F***", all},
                {earth, SM_CBM, "T*T***T**", "T*T***T**", {}},
                {earth, SM_CBM, "F********", "F********", {}},

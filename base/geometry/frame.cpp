@@ -182,13 +182,14 @@ int32_t Frame::go_around(const GX_SHAPE& given) {
 // Moves each part by the turns at which it meets what lies from `left` to `right`.
 int32_t Frame::lead(int64_t left, int64_t right, GX_SHAPE* shape) const {
   const GX_SYSTEM_ENVELOPE box = shape->envelope;
-  if (const Turns all = turns_to(left, right, box.minx, box.maxx, length_); all.first == all.last) {
+  const int64_t width = box.maxx - box.minx;
+  const Turns all = turns_to(left, right, box.minx, box.maxx, length_);
+  if (all.first == all.last && width < length_ - near_) {  // parts of others may meet each other
     move(all.first * length_, shape);
     return 0;
   }
   // What was cut meets again, however the ends were rounded.
-  const int64_t width = box.maxx - box.minx,
-                way = std::abs(width - length_) <= near_ ? width : length_;
+  const int64_t way = std::abs(width - length_) <= near_ ? width : length_;
   return guarded([&] {
     GX_SHAPE whole = *shape;
     if (base_type(whole) == GX_AREA) whole.z = whole.m = nullptr;  // joined areas have none

@@ -4,9 +4,10 @@
 
 #include "base/protocol/release.h"
 
+// A server that sees its client gone breaks off its work and says so: that is no answer any more.
 void CMEM_END::close() {
-  out->close();
   if (in) in->abandon();
+  out->close();
 }
 
 bool CMEM_END::lose_place() {

@@ -184,6 +184,23 @@ TEST(Primitives, TextsAreCopiedBeforeTheirWriterGoesOn) {
   }
 }
 
+// A server breaks off its work when it sees that. Whoever waits for an answer gets none.
+TEST(Primitives, WhatIsWrittenBehindTheEndIsNotRead) {
+  for (int round = 0; round < 1000; ++round) {
+    ChannelPair pair(CH_KIND_IN_PROCESS);
+    std::thread server([&] {
+      while (!pair.server->end->in->is_closed()) relax();
+      CH_write_long(pair.server, GXE_DBMS_ERROR);
+    });
+    std::thread other([&] { close_link(pair.client); });
+    int32_t answer = 0;
+    const int32_t status = CH_read_long(pair.client, &answer);
+    server.join();
+    other.join();
+    ASSERT_EQ(status, GXE_FAILED) << "round " << round;
+  }
+}
+
 // Eight bytes must not have the reader fill a gigabyte.
 TEST(Primitives, NoRoomIsMadeForWhatCannotCome) {
   for (const Releases& releases : kPeers) {

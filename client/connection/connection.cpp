@@ -130,10 +130,7 @@ int32_t set_concurrency(GX_CONNECTION* handle, uint32_t policy) {
 
 int32_t start_transaction(GX_CONNECTION* handle) {
   return any_request(handle, [&](Request& r) {
-    // Rows that streams still hold were written before it, and must not go with its rollback.
-    if (connection_hooks.before_commit) {
-      if (int32_t status = connection_hooks.before_commit(handle)) return status;
-    }
+    if (int32_t status = store_waiting_rows(handle)) return status;
     const int32_t status =
         r.driver() ? r.driver()->start_transaction() : r.call(Command::BeginTransaction);
     if (!status && kept_answer_hooks.after_begin) kept_answer_hooks.after_begin(handle);
@@ -149,10 +146,7 @@ int32_t after_end(GX_CONNECTION* handle, int32_t status) {
 
 int32_t commit(GX_CONNECTION* handle) {
   return any_request(handle, [&](Request& r) {
-    // Rows that streams still hold belong to the transaction.
-    if (connection_hooks.before_commit) {
-      if (int32_t status = connection_hooks.before_commit(handle)) return status;
-    }
+    if (int32_t status = store_waiting_rows(handle)) return status;
     return after_end(
         handle, r.driver() ? r.driver()->commit_transaction() : r.call(Command::CommitTransaction));
   });

@@ -187,10 +187,9 @@ enum ConnectionKind : uint32_t {
 int32_t check_handle(const GX_CONNECTION* handle, uint32_t kinds = kWithServer);
 
 // What streams and other objects of a connection do when it ends or commits. Folders above register
-// theirs; a status other than 0 from before_commit stops the commit. It is called before a
-// transaction starts, too.
+// theirs.
 struct ConnectionHooks {
-  int32_t (*before_commit)(GX_CONNECTION* handle) = nullptr;
+  int32_t (*store_rows)(GX_CONNECTION* handle) = nullptr;
   void (*before_rollback)(GX_CONNECTION* handle) = nullptr;
   void (*after_rollback)(GX_CONNECTION* handle) = nullptr;
   void (*before_end)(GX_CONNECTION* handle) = nullptr;
@@ -205,6 +204,13 @@ struct ConnectionHooks {
   int32_t (*ask_text)(Request& r, const WChar* statement, Text* answer) = nullptr;
 };
 extern ConnectionHooks connection_hooks;
+
+// Rows that wait in streams belong to the transaction, the branch and the user of the moment in
+// which they were written. Whoever changes any of these has them stored first, and stops when that
+// fails.
+inline int32_t store_waiting_rows(GX_CONNECTION* handle) {
+  return connection_hooks.store_rows ? connection_hooks.store_rows(handle) : int32_t{GXE_SUCCESS};
+}
 
 }  // namespace kob
 

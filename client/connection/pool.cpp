@@ -211,13 +211,10 @@ class Pool {
     if (is_never_parked(handle)) return refuse(handle);
     const ConnectionLock lock(handle, kAnyConnection, ConnectionLock::kEnd);
     if (lock.status()) return lock.status();
-    // Rows that streams still hold are stored before anybody else gets the connection.
-    if (connection_hooks.before_commit) {
-      if (int32_t status = connection_hooks.before_commit(handle)) {
-        // Nobody can ever park it: it must not take the place of another.
-        if (status == GXE_NETWORK_IO || status == GXE_DBMS_UNREACHABLE) leave(handle->state.get());
-        return status;
-      }
+    if (int32_t status = store_waiting_rows(handle)) {
+      // Nobody can ever park it: it must not take the place of another.
+      if (status == GXE_NETWORK_IO || status == GXE_DBMS_UNREACHABLE) leave(handle->state.get());
+      return status;
     }
     if (connection_hooks.end_streams_of_user) connection_hooks.end_streams_of_user(handle);
     if (int32_t status = tell(handle->state.get(), Command::ReleaseConnection)) {

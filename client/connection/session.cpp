@@ -31,10 +31,7 @@ int32_t set_applications(GX_CONNECTION* handle, const int32_t* ids, int32_t coun
 int32_t set_branch_session(GX_CONNECTION* handle, GX_BRANCHSESSION* session) {
   return request(handle, [&](Request& r) {
     if (!session || std::memcmp(session->tag, "BsE", 4)) return GXE_BAD_BRANCHSESSION;
-    // Rows that streams still hold belong to the branch in which they were written.
-    if (connection_hooks.before_commit) {
-      if (int32_t status = connection_hooks.before_commit(handle)) return status;
-    }
+    if (int32_t status = store_waiting_rows(handle)) return status;
     const int32_t status =
         r.call(Command::SetBranchSessionInfo,
                sent([&](CHANLSYS* c) { return CH_write_branch_session(c, session); }),

@@ -53,12 +53,6 @@ int32_t pack_for(const Request& r, TextView text, Password* result) {
   return GXE_SUCCESS;
 }
 
-// Rows that wait in streams are those of whoever has given them, and stored with his rights.
-int32_t send_rows(const Request& r) {
-  return connection_hooks.before_commit ? connection_hooks.before_commit(r.handle())
-                                        : int32_t{GXE_SUCCESS};
-}
-
 // Another user sees other layers and tables, and has other rights.
 int32_t act_for(Request& r, Text user) {
   Connection& connection = r.connection();
@@ -124,7 +118,7 @@ int32_t switch_user(GX_CONNECTION* handle, const WChar* user, const WChar* passw
     if (!view(password).empty())
       if (int32_t status = pack_for(r, view(password), &secret)) return status;
     if (int32_t status = proxy.check_roles()) return status;
-    if (int32_t status = send_rows(r)) return status;
+    if (int32_t status = store_waiting_rows(handle)) return status;
     const int32_t status =
         r.call(Command::SwitchToProxySession,
                sent([&](CHANLSYS* channel) { return proxy.write(channel, secret); }));
@@ -135,7 +129,7 @@ int32_t switch_user(GX_CONNECTION* handle, const WChar* user, const WChar* passw
 int32_t restore_user(GX_CONNECTION* handle) {
   return request(handle, [&](Request& r) {
     if (int32_t status = needs_proxies(r)) return status;
-    if (int32_t status = send_rows(r)) return status;
+    if (int32_t status = store_waiting_rows(handle)) return status;
     const int32_t status = r.call(Command::RestorePrimarySession);
     return status ? status : act_for(r, {});
   });

@@ -158,7 +158,7 @@ int32_t close(GX_STREAM* handle, int32_t reset) {
 
 // --- Rows that wait for the server ---
 
-int32_t before_commit(GX_CONNECTION* handle) {
+int32_t store_rows(GX_CONNECTION* handle) {
   return GXS_flush_write_streams(handle, true, true);
 }
 void before_rollback(GX_CONNECTION* handle) {
@@ -231,7 +231,7 @@ void end_streams_of_user(GX_CONNECTION* handle) {
 
 const bool hooks_are_set = [] {
   refusal_hooks.by_stream = keep_refusal;
-  connection_hooks.before_commit = before_commit;
+  connection_hooks.store_rows = store_rows;
   connection_hooks.before_rollback = before_rollback;
   connection_hooks.after_rollback = drop_undone_rows;
   connection_hooks.before_end = before_end;

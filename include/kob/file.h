@@ -20,9 +20,9 @@
  * stream is defined on them. To make a table of the rows take the columns of GX_file_describe but
  * for the shapes; these come with GX_layer_create and what GX_fileinfo_get_layerinfo gives.
  * What is no file, as a pipe, is refused (GXE_FAILED); an export file "-" is standard input.
- * A new file gets its name when it is closed, and lies in a folder NAME_work until then. To close a
- * Parquet file takes two to three times the size of its rows as memory. What a
- * killed process left there goes with the next file of that name.
+ * A new file gets its name when it is closed, and lies in a folder NAME_work until then. What a
+ * killed process left there goes with the next file of that name. To close a Parquet file takes two
+ * to three times the size of its rows as memory.
  *
  * What the columns of a Parquet file are:
  *

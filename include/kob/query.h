@@ -12,8 +12,8 @@
  *
  *   a value      is bound to a marker
  *   a column     stands in double quotes, with each one in it written twice: "my ""old"" name".
- *                That is always a name, and GXE_COLUMN_NOT_FOUND where there is none. In PostgreSQL
- *                capitals count then. GX_table_make_qualified_name puts no quotes
+ *                That is always a name, and GXE_COLUMN_NOT_FOUND where there is none. In clauses
+ *                capitals count then for PostgreSQL. GX_table_make_qualified_name puts no quotes
  *
  * Tables, and columns to write, are checked as names. But who names them chooses what is read.
  */

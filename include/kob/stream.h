@@ -327,7 +327,8 @@ GX_API int32_t GX_stream_delete_rowW(GX_STREAM* stream, const WChar* table, int3
  * GX_stream_execute; the values of GX_stream_delete_from_table are bound before, and stay bound
  * until the stream is closed. A log file of another table is refused (GXE_INVALID_PARAMETER): other
  * rows have the same ids. So is one with the values of a column whose name another column has got
- * since.
+ * since. In SQLite a column that was dropped ahead of it, with a new one behind, looks the same:
+ * then the log file is to be made anew.
  */
 GX_API int32_t GX_stream_delete_from_table(GX_STREAM* stream, const char* table,
                                            const char* where_clause);

@@ -59,7 +59,8 @@ void Cursor::rest() {
 // --- Definitions --------------------------------------------------------------------------------
 
 void Cursor::mean_table(Session& s, std::u16string_view name) {
-  meant_ = {std::u16string(name), row_id_column(s, name).registration_id};
+  meant_ = {std::u16string(name), row_id_column(s, name).registration_id, false,
+            names_of_columns(s, name)};
 }
 
 int32_t Cursor::prepare(Session& s, const std::string& sql) {
@@ -287,7 +288,6 @@ int32_t Cursor::describe_target(Session& s, const std::vector<std::string>& colu
   columns_.question = "SELECT " + list + " FROM " + table;
   statement = s.database.prepare(columns_.question);
   if (!statement.ok()) return s.dbms_error();
-  meant_.columns = names_of_columns(s, meant_.name);
   columns_.ends_with_id = !row_id.empty();
   const int32_t status = describe_result(s, columns_.ends_with_id);
   for (int16_t i = 0; !status && i < row.num_columns; ++i)

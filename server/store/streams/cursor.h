@@ -256,7 +256,7 @@ class Cursor {
     std::u16string name;  // of the table
     int32_t registration = 0;
     bool is_own_sql = false;
-    std::vector<std::u16string> columns = {};  // of the table, in their order, for who writes there
+    std::vector<std::u16string> columns = {};  // of the table, by their places
   } meant_;
   struct {
     std::function<std::string()> write;

@@ -151,13 +151,16 @@ int32_t Cursor::run(Session& s) {
     return GXE_SUCCESS;
   };
   if (int32_t unready = run_once(0)) return unready;
-  // The look may have begun after others have exchanged tables.
-  if (kMomentsTellOfTables && has_lines && have_tables_changed(s)) {
+  // The look may have begun after others have exchanged tables. Within the client's transaction
+  // there is no other one.
+  if (kMomentsTellOfTables && has_lines && have_tables_changed(s) &&
+      (!do_names_fit(s) || means_other_tables(s))) {
     result_.close();
     look.reset();
     s.forget_refusal();
+    if (s.database.in_transaction()) return refuse_other_table(s, u"");
     look_anew(s);
-    return have_tables_changed(s) ? refuse_other_table(s, u"") : run(s);
+    return run(s);
   }
   // Others may change tables until the very moment when the statement begins.
   constexpr int kMostTurns = 100;
@@ -279,16 +282,19 @@ int32_t Cursor::check_names(Session& s) {
   return GXE_SUCCESS;
 }
 
-// Columns keep their order. So two that stand the other way round have taken each other's names,
-// and each would get the values of the other.
+// Where a column has got the name of another one it would get the values of that, or choose the
+// rows that go. A view may be made anew with its columns in any order.
 bool Cursor::means_other_columns(Session& s) const {
-  if (meant_.columns.empty()) return false;
+  const std::vector<std::u16string>& then = meant_.columns;
+  if (then.empty()) return false;
   const std::vector<std::u16string> now = names_of_columns(s, meant_.name);
-  auto last = now.begin();
-  return std::ranges::any_of(meant_.columns, [&](const std::u16string& name) {
-    const auto place = std::ranges::find(now, name);
-    if (place == now.end()) return false;  // who writes there is told by the database
-    return std::exchange(last, place) > place;
+  if (now == then) return false;
+  if (const auto relation = find_relation(s, meant_.name); relation && relation->is_view)
+    return false;
+  return std::ranges::any_of(then, [&](const std::u16string& name) {
+    const ColumnPlace place = name.empty() ? ColumnPlace() : place_among(now, name);
+    // Who writes to one that is not there is told by the database.
+    return place.place && !is_same_column(place_among(then, name), place);
   });
 }
 

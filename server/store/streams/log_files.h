@@ -7,6 +7,7 @@
 
 #include "server/store/session/session.h"
 #include "server/store/streams/cursor.h"
+#include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
 
@@ -17,11 +18,6 @@ inline const char* log_prefix(bool is_temporary) {
   return is_temporary ? "kob_temp_" : "kob_";
 }
 
-// Where the column of a log stands in its table, from 1 on, and how many there are. So it is told
-// from another one that has got its name. 0 when nobody has noted it.
-struct ColumnPlace {
-  int16_t place = 0, num_columns = 0;
-};
 struct LogFile {
   int64_t id = 0;  // 0: there is none
   std::u16string table, column;

@@ -9,7 +9,7 @@
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/uuids.h"
-#include "server/store/tables/columns_of_table.h"
+#include "server/store/tables/relations.h"
 
 namespace kob::store {
 
@@ -20,25 +20,21 @@ int32_t refuse_other_table(Session& s, const LogFile& log) {
   return s.error(GXE_INVALID_PARAMETER, 0, u"the log file is for rows of " + log.table);
 }
 
+// Nobody renames the columns of a view, but it may be made anew with others in front.
 ColumnPlace find_column_place(Session& s, const LogFile& log) {
   if (!lists_column(log)) return {};
-  const std::vector<ColumnOfTable> columns = columns_of(s, log.table);
-  return {static_cast<int16_t>(place_of(columns, listed_column(s, log)) + 1),
-          static_cast<int16_t>(columns.size())};
+  const std::optional<Relation> relation = find_relation(s, log.table);
+  if (!relation || relation->is_view) return {};
+  return place_among(names_of_columns(s, log.table), listed_column(s, log));
 }
 
-// Columns keep their order whatever they are called, and new ones come last. Only where some were
-// dropped may it stand further ahead.
 int32_t check_listed_column(Session& s, const LogFile& log) {
-  const ColumnPlace then = log.column_place;
-  if (!then.place) return GXE_SUCCESS;
+  if (!log.column_place.place) return GXE_SUCCESS;
   const ColumnPlace now = find_column_place(s, log);
-  const int num_ahead = then.place - now.place, num_dropped = then.num_columns - now.num_columns;
-  const bool is_same = !num_ahead || (num_ahead > 0 && num_ahead <= num_dropped);
-  if (!now.place || is_same) return GXE_SUCCESS;  // SQL says that there is none
+  if (!now.place || is_same_column(log.column_place, now)) return GXE_SUCCESS;  // SQL tells of none
   return s.error(GXE_INVALID_PARAMETER, 0,
-                 u"the log file is for a column that was called " + log.column +
-                     u" before another one got this name");
+                 log.table + u" has other columns than when the log file was made, and " +
+                     log.column + u" may be another one");
 }
 
 int32_t open_to_write(Session& s, int32_t handle, LogFile* log) {

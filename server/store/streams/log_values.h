@@ -44,7 +44,7 @@ ColumnPlace find_column_place(Session& s, const LogFile& log);
 int32_t check_listed_column(Session& s, const LogFile& log);
 // The place stands in the upper half of the flags, which earlier builds don't read.
 inline int64_t stored_flags(const LogFile& log) {
-  return int64_t{log.column_place.num_columns} << 48 | int64_t{log.column_place.place} << 32 |
+  return int64_t{log.column_place.num_places} << 48 | int64_t{log.column_place.place} << 32 |
          static_cast<uint32_t>(log.flags);
 }
 inline ColumnPlace stored_place(int64_t flags) {

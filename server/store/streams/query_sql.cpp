@@ -123,9 +123,26 @@ std::optional<std::u16string> find_column(Session& s, const Source& source,
   return find_column(s, source.table, without_table(table_name(from_utf8(source.name)), given));
 }
 
+// Who lets others choose a column would hand out all of them.
+bool means_rows(Session& s, const std::vector<Source>& sources, std::u16string_view given) {
+  if (!kTablesMeanRows) return false;
+  const std::u16string letters = letters_of_name(given);
+  const auto is_called_so = [&](const Source& source) {
+    const std::u16string name = from_utf8(source.name);
+    const std::u16string bare = name.substr(last_unquoted(name, u'.') + 1);  // npos + 1 is 0
+    // Of a table that the statement itself makes (WITH) nobody knows the columns.
+    return letters_of_name(bare) == letters && exists(s, source.table);
+  };
+  const auto has_it = [&](const Source& source) {
+    return find_column(s, source, given).has_value();
+  };
+  return std::ranges::any_of(sources, is_called_so) && std::ranges::none_of(sources, has_it);
+}
+
 // The column of a table that is meant, as the statement calls it.
 std::optional<std::string> find_column(Session& s, const std::vector<Source>& sources,
                                        std::u16string_view given) {
+  if (means_rows(s, sources, given)) return quoted(u"no column: " + letters_of_name(given));
   if (is_word(given)) return quoted(as_missing(std::u16string(given)));
   for (const Source& source : sources) {
     const auto column = find_column(s, source, given);

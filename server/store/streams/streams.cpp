@@ -249,7 +249,7 @@ bool may_lack_edits(Session& s, const Cursor& cursor) {
   const auto has_others = [](const Source& source) { return bool{source.others}; };
   return !cursor.settings.sight.seen.is_file() &&
          (kMomentsTellOfTables || !std::ranges::all_of(cursor.plan.query.sources, has_others)) &&
-         have_tables_changed(s);
+         have_tables_changed(s) && !do_names_fit(s);
 }
 
 int32_t define_whole(Session& s, const GX_QUERYINFO& given, const std::u16string& log,

@@ -25,6 +25,9 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s);
 // Has another program changed any since these were read, in the same command? Then they are read
 // again.
 bool have_tables_changed(Session& s);
+// Do the names of the catalogue still mean the same tables and columns, where any have changed?
+// False when nobody can tell.
+bool do_names_fit(Session& s);
 // Null for one without versions or branches.
 VersionedPtr versioned_table(Session& s, std::u16string_view table);
 // Null for one without versions, or without branches.

@@ -98,6 +98,8 @@ extern const char* const kOpenTables;
 
 // Without quotes SQL has names in small letters.
 inline constexpr bool kFoldsNames = true;
+// Where no column has it the name of a table, also in quotes, means its whole rows.
+inline constexpr bool kTablesMeanRows = true;
 
 // What SQL gets for a column that nobody has looked for, or found. PostgreSQL would cut a long
 // name, and take a column that is called by the rest.

@@ -1,7 +1,5 @@
 #include "server/store/tables/columns_of_table.h"
 
-#include <utility>
-
 #include "own/layers/shape_extras.h"
 #include "own/session/names_of_session.h"
 
@@ -26,7 +24,10 @@ std::vector<std::u16string> names_of_columns(Session& s, std::u16string_view tab
   const int64_t changes = changes_of(s, table);
   return s.database.columns.get(s.database.backend(), std::u16string(table), changes, [&] {
     std::vector<std::u16string> names;
-    for (ColumnOfTable& column : columns_of(s, table)) names.push_back(std::move(column.name));
+    Statement row = s.database.prepare(
+        "SELECT CASE WHEN attisdropped THEN '' ELSE attname::text END FROM pg_catalog.pg_attribute "
+        "WHERE attrelid = to_regclass(?) AND attnum > 0 ORDER BY attnum");
+    for (row.bind(1, quoted_table(table)); row.step();) names.push_back(row.text(0));
     return names;
   });
 }

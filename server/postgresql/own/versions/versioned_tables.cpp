@@ -407,6 +407,10 @@ bool have_tables_changed(Session& s) {
   return true;
 }
 
+bool do_names_fit(Session&) {
+  return false;  // to look again costs less
+}
+
 int32_t follow_versioned_tables(Session& s) {
   s.versioned.moment = {};
   return has_states(s) ? follow_columns(s) : GXE_SUCCESS;

@@ -82,6 +82,8 @@ inline constexpr char kOpenTables[] = "sqlite_schema";
 
 // Names without quotes keep their letters.
 inline constexpr bool kFoldsNames = false;
+// No name of a table stands for a value.
+inline constexpr bool kTablesMeanRows = false;
 
 // What SQL gets for a column that nobody has looked for, or found.
 inline std::u16string as_missing(std::u16string name) {

@@ -63,6 +63,7 @@ struct Kept {
   Remembered<bool> long_ids;                          // what has_long_ids() answers
   Remembered<bool> keys_with_ids;                     // what check_given_ids() goes by
   Remembered<std::optional<std::u16string>> columns;  // see find_column(), which they answer
+  Remembered<std::vector<std::u16string>> names_of_columns;
   std::vector<std::shared_ptr<const Layer>> temporary_layers;  // by their place in declarations
   ReplaceableTables replaceable;
   // What whole_numbers.h knows of tables, as long as nobody can have brought longer numbers:

@@ -119,11 +119,13 @@ std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table) {
 }
 
 std::vector<std::u16string> names_of_columns(Session& s, std::u16string_view table) {
-  std::vector<std::u16string> names;
-  Statement row = s.database.prepare("SELECT name FROM pragma_table_xinfo(?)");
-  row.bind(1, table);
-  while (row.step()) names.push_back(row.text(0));
-  return names;
+  return s.names_of_columns.get(s, table, [&] {
+    std::vector<std::u16string> names;
+    Statement row = s.database.prepare("SELECT name FROM pragma_table_xinfo(?)");
+    row.bind(1, table);
+    while (row.step()) names.push_back(row.text(0));
+    return names;
+  });
 }
 
 std::optional<std::u16string> declaration_in(Session& s, std::u16string_view table,

@@ -8,6 +8,7 @@
 #include "own/database/stored_sql.h"
 #include "own/layers/bulk_index.h"
 #include "own/session/catalogue.h"
+#include "own/session/changed_names.h"
 #include "own/tables/column_marks.h"
 #include "own/tables/row_id_column.h"
 #include "own/tables/schema_changes.h"
@@ -398,6 +399,13 @@ static int32_t follow_columns(Session& s, const VersionedTable& table, const Nam
 // may not write can't follow them, and whoever writes has.
 bool have_tables_changed(Session& s) {
   return !s.database.is_writing() && !s.database.is_read_only() && have_others_changed_tables(s);
+}
+
+bool do_names_fit(Session& s) {
+  Changes changes;
+  if (!find_changes(s, &changes)) return false;
+  changes.have_late_triggers = false;  // which change nothing of what is read
+  return changes.empty();
 }
 
 int32_t follow_versioned_tables(Session& s) {
