@@ -404,7 +404,7 @@ bool have_tables_changed(Session& s) {
 bool do_names_fit(Session& s) {
   Changes changes;
   if (!find_changes(s, &changes)) return false;
-  changes.have_late_triggers = false;  // which change nothing of what is read
+  changes.late_triggers.clear();  // which change nothing of what is read
   return changes.empty();
 }
 
