@@ -515,6 +515,12 @@ TEST_F(RowIds, AreThoseOfTheColumnInATableThatOthersHaveMadeAnew) {
   }
   EXPECT_EQ(GX_stream_delete_row64(stream_, "t", 4), GXE_SUCCESS);
   EXPECT_EQ(number("SELECT count(*) FROM t WHERE id = n"), 3);
+  // The registration goes with the new table when that gets another name.
+  make_anew("ALTER TABLE t RENAME TO u");
+  EXPECT_EQ(run("INSERT INTO u (n) VALUES (6)"), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM kob_registry WHERE table_name = 'u'"), 1);
+  make_anew("ALTER TABLE u RENAME TO t");
+  EXPECT_EQ(run("DELETE FROM t WHERE n = 6"), GXE_SUCCESS);
   // Twice the same: nobody can tell which of them a client means.
   make_anew(
       "CREATE TABLE new AS SELECT 1 AS id, n FROM t; DROP TABLE t; ALTER TABLE new RENAME TO t");

@@ -18,8 +18,9 @@
  * a query has tables, but no columns. Its markers take the values that it has bound; other clauses
  * can have none.
  *
- * Of a table with versions in a SQLite store the extent of all shapes goes around what any state
- * has. A where clause asks the rows of the base state. A stream tells the extent at its state.
+ * Of a table with branches the extent of all shapes goes around what any branch has or had, and in
+ * a SQLite store also around what any state of a table with versions has. A where clause asks the
+ * rows of the base state. A stream tells the extent at its state.
  */
 GX_API int32_t GX_layer_calculate_extentW(GX_CONNECTION* handle, const WChar* table,
                                           const WChar* column, int32_t use_index,

@@ -216,6 +216,8 @@ int32_t hear_of_rows(Session& s, std::u16string_view table) {
   return status || !has_history ? status : catch_up(s, table);
 }
 
+std::string missing_marks_sql(Session& s);
+
 int32_t follow(Session& s) {
   // First of all: the layers of a history go by its columns, too.
   if (int32_t status = attempt(s, [&] { return rename_history_columns(s, ChangedBy::kOthers); }))
@@ -245,6 +247,8 @@ int32_t follow(Session& s) {
   }
   for (const std::u16string& table : changed_unheard(s, changes.late_triggers))
     if (!status) status = attempt(s, [&] { return hear_of_rows(s, table); });
+  // Without one a table that was made anew would lose its registration with its next name.
+  if (!status) status = attempt(s, [&] { return s.run(missing_marks_sql(s).c_str()); });
   return status ? status : attempt(s, [&] { return run_own_triggers_first(s); });
 }
 
@@ -375,10 +379,12 @@ int32_t follow_foreign_changes(Session& s) {
   if (s.database.is_read_only())
     if (int32_t status = hide_present_names(s)) return status;
   if (!find_changes(s, &changes)) return s.dbms_error();
-  if (changes.empty()) return GXE_SUCCESS;
+  const bool lacks_marks =
+      s.lacks_marks && !s.database.is_read_only() && !missing_marks_sql(s).empty();
+  if (changes.empty() && !lacks_marks) return GXE_SUCCESS;
   if (s.database.is_read_only()) return show_present_names(s, changes);
   // While somebody else writes for long, triggers go on as they are, and the next login mends what
-  // they miss. All else would give wrong answers.
+  // they miss, and marks. All else would give wrong answers.
   changes.late_triggers.clear();
   const bool can_do_without = changes.empty();
   constexpr std::chrono::milliseconds kShort{500};
