@@ -241,6 +241,13 @@ TEST_F(PostgresqlHistoryDemands, UsingChangesRowsOfWhichTheHistoryTells) {
         0);
   EXPECT_EQ(store_.psql("SELECT string_agg(n::text, ' ' ORDER BY since) FROM past"), "1 10 100");
   EXPECT_EQ(store_.psql("SELECT n FROM past WHERE until > now()"), "100");
+  // 1.5 would become 2 there.
+  ASSERT_EQ(run("ALTER TABLE parcels ALTER n TYPE numeric(8, 1) USING n / 100 + 0.5"), 0);
+  EXPECT_EQ(run("ALTER TABLE parcels ALTER n TYPE integer USING n * 10"), GXE_DBMS_ERROR);
+  EXPECT_EQ(store_.psql("SELECT n FROM parcels"), "1.5");
+  EXPECT_EQ(run("ALTER TABLE parcels ALTER n TYPE float8 USING n * 10"), 0);
+  EXPECT_EQ(store_.psql("SELECT string_agg(n::text, ' ' ORDER BY since) FROM past"),
+            "1 10 100 1.5 15");
 }
 
 // Another program has dropped a column, and made it anew: its former values are the past.

@@ -140,6 +140,30 @@ int32_t UsingClauses::change_edits(Session& s) const {
                           registration_);
 }
 
+// The past stays as it was, in its own units: "length * 1000" may be whole where the lengths of
+// last year are not. A cast would round these for good.
+int32_t UsingClauses::check_history(Session& s) const {
+  if (!registration_) return GXE_SUCCESS;
+  Statement column = ask_catalogue(
+      s,
+      "SELECT p.attname, format('SELECT 1 FROM %s WHERE %2$I::%3$s::%4$s <> %2$I LIMIT 1', "
+      "history_id::oid::regclass, p.attname, format_type(t.atttypid, t.atttypmod), "
+      "format_type(p.atttypid, p.atttypmod)) FROM kob_archives a JOIN kob_registry USING (reg_id) "
+      "JOIN pg_catalog.pg_attribute p ON p.attrelid = history_id::oid AND p.attnum > 0 JOIN "
+      "pg_catalog.pg_attribute t ON t.attrelid = table_id AND t.attname = p.attname JOIN "
+      "pg_catalog.pg_type old ON old.oid = p.atttypid JOIN pg_catalog.pg_type new ON new.oid = "
+      "t.atttypid WHERE reg_id = ? AND t.atttypid <> p.atttypid AND old.typcategory = "
+      "new.typcategory AND old.typcategory IN ('N', 'D')");
+  column.bind(1, registration_);
+  while (column.step())
+    if (s.database.prepare(std::string(column.bytes(1))).step())
+      return s.error(
+          GXE_DBMS_ERROR, kMisuse,
+          u"the history has values of " + column.text(0) +
+              u" that its new type can't hold: end the archive, or take a type for both");
+  return column.is_done() && !s.database.has_failure() ? GXE_SUCCESS : s.dbms_error();
+}
+
 int32_t UsingClauses::write_history(Session& s) const {
   const ArchivedPtr archive =
       registration_ ? archive_of(s, static_cast<int32_t>(registration_)) : nullptr;

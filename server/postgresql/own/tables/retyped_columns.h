@@ -24,6 +24,7 @@ class UsingClauses {
  public:
   int32_t find(Session& s, std::string_view sql);  // before it is run
   int32_t change_edits(Session& s) const;          // behind it
+  int32_t check_history(Session& s) const;
   int32_t write_history(Session& s) const;         // ... and once edits and history have the types
 
  private:

@@ -101,6 +101,7 @@ int32_t change_schema(Session& s, const std::function<int32_t()>& change, std::s
     int32_t status = given.find(s, sql);
     if (!status) status = change();
     if (!status) status = given.change_edits(s);
+    if (!status) status = given.check_history(s);
     if (!status) status = histories.check(s);
     if (!status) status = follow_foreign_changes(s);
     if (!status) status = columns.follow(s);
