@@ -315,6 +315,8 @@ namespace {
 // missing, and for the sake of which one.
 int32_t write_block(Session& s, Cursor& cursor, bool is_last) {
   const int64_t before = cursor.writing.rows.count;
+  const bool is_alone =
+      !s.database.in_transaction() && s.settings.autocommit <= 0 && !cursor.writing.copies;
   cursor.writing.rows.lost.clear();
   s.has_failed = false;
   int32_t status = write_and_log(s, cursor, [&] { return cursor.write_block(s, is_last); });
@@ -322,8 +324,9 @@ int32_t write_block(Session& s, Cursor& cursor, bool is_last) {
   const bool is_lost = s.database.has_lost_transaction() || status == GXE_DBMS_UNREACHABLE;
   if (status && is_lost) cursor.writing.rows.lost = take_unsettled(s, cursor);
   cursor.writing.rows.count += std::exchange(cursor.writing.rows.never_sent, 0);
-  // Also when another command finds out first that the connection has gone.
-  if (!s.database.in_transaction()) cursor.writing.rows.settle();
+  // Also when another command finds out first that the connection has gone, or when it went just
+  // behind the answer: then nobody can tell any more whether there is a transaction.
+  if (!s.database.in_transaction() || (is_alone && !status)) cursor.writing.rows.settle();
   if (!status) keep_last_id(s, cursor);
   if (!status || cursor.writing.rows.lost.empty()) return status;
   if (std::ranges::any_of(cursor.writing.rows.lost,
