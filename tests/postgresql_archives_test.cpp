@@ -5,6 +5,7 @@
 #include "kob/archive.h"
 #include "kob/privileges.h"
 #include "tests/support/archive.h"
+#include "tests/support/sleeper.h"
 #include "tests/support/store.h"
 #include "tests/support/users.h"
 
@@ -271,6 +272,59 @@ TEST_F(PostgresqlArchives, ShowOthersThePastOfChangedTables) {
   GX_stream_free(stream);
   GX_connection_free(others);
   store_.psql("DROP OWNED BY " + reader + "; DROP ROLE " + reader);
+}
+
+// Another program exchanges the histories of two tables, or puts a copy in the place of one: the
+// past stays that of the table, also for who has read it before.
+TEST_F(PostgresqlArchives, AreKnownWhateverTheirHistoriesAreCalled) {
+  store_.psql("CREATE TABLE lots (n integer, note text); INSERT INTO lots VALUES (7)");
+  ASSERT_EQ(register_table(handle_, "lots", "id"), 0);
+  ASSERT_EQ(kob::test::archive_table(handle_, "lots", "lots_past"), 0);
+  double moment = 0;
+  const WChar* archived[] = {u"parcels"};
+  ASSERT_EQ(GX_archive_differences_init(handle_, 1, archived, &moment), 0);
+  store_.psql("UPDATE parcels SET n = 1; UPDATE lots SET n = 1");
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &stream), 0);
+  const auto define = [&] {
+    const char *sum = "sum(n)", *tables[] = {"parcels"};
+    const GX_SQL_CONSTRUCT_A parcels{1, const_cast<char**>(tables), nullptr};
+    EXPECT_EQ(GX_stream_set_branch_moment(stream, 0, moment, 0, 0), 0);
+    return GX_stream_query(stream, 1, &sum, &parcels);
+  };
+  const auto read = [&] {
+    int32_t sum = -1;
+    int32_t status = GX_stream_execute(stream);
+    if (!status) status = GX_stream_fetch(stream);
+    return status ? status : GX_stream_get_integer(stream, 1, &sum) + sum;
+  };
+  ASSERT_EQ(define(), 0);
+  EXPECT_EQ(read(), 0);
+  for (const char* change :
+       {"ALTER TABLE past RENAME TO x; ALTER TABLE lots_past RENAME TO past; ALTER TABLE x RENAME "
+        "TO lots_past",
+        "ALTER TABLE lots_past RENAME TO kept; CREATE TABLE lots_past AS SELECT * FROM past"}) {
+    SCOPED_TRACE(change);
+    store_.psql(change);
+    EXPECT_EQ(read(), GXE_SCHEMA_CHANGED);
+    GX_stream_close(stream, 1);
+    ASSERT_EQ(define(), 0);
+    EXPECT_EQ(read(), 0);
+  }
+  GX_stream_free(stream);
+  // While somebody asks when the table was changed.
+  double last = 0, later = 0;
+  ASSERT_EQ(GX_table_get_last_edit_moment(handle_, u"parcels", &last), 0);
+  store_.psql("UPDATE lots SET n = 2");
+  {
+    const kob::test::Sleeper other(
+        store_,
+        "BEGIN; ALTER TABLE kept RENAME TO x; ALTER TABLE past RENAME TO kept; SELECT "
+        "pg_sleep(0.3); COMMIT");
+    EXPECT_EQ(GX_table_get_last_edit_moment(handle_, u"parcels", &later), GXE_SCHEMA_CHANGED);
+  }
+  EXPECT_EQ(GX_table_get_last_edit_moment(handle_, u"parcels", &later), 0);
+  EXPECT_EQ(later, last);
 }
 
 // Whoever goes on with the plan that he made while it was small.

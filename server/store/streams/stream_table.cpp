@@ -198,9 +198,9 @@ std::string rows_at_moment(const ArchivedTable& table, const Sight& sight,
   const Limits limits(windows, &Window::rows, "h", quoted(table.history_id));
   const std::string moment = seen_moment(sight);
   return std::string(kUntold) + "SELECT " + past + " FROM " + quoted_table(table.history) + " h" +
-         limits.from + " WHERE " + limits.where + "h." + quoted(table.from) + " <= " + moment +
-         " AND h." + quoted(table.to) + " > " + moment + " UNION ALL " + kTold + "SELECT " +
-         present + " FROM " + stored_table(table.name) + " p WHERE false";
+         limits.from + " WHERE " + has_its_name(table) + limits.where + "h." + quoted(table.from) +
+         " <= " + moment + " AND h." + quoted(table.to) + " > " + moment + " UNION ALL " + kTold +
+         "SELECT " + present + " FROM " + stored_table(table.name) + " p WHERE false";
 }
 
 }  // namespace

@@ -46,10 +46,11 @@ int32_t list_rows(Session& s, const ArchivedTable& table, double at, const std::
   };
   const std::string id = table.past_column(table.row_id), entry = quoted(table.history_id),
                     history = quoted_table(table.history);
-  Statement row = s.database.prepare(
-      "SELECT a." + id + " FROM " + history + " a WHERE " + there("a.", 1) + " AND " + others +
-      " (SELECT 1 FROM " + history + " b WHERE b." + id + " = a." + id + " AND " + there("b.", 2) +
-      (others == "EXISTS" ? " AND b." + entry + " <> a." + entry + ")" : ")"));
+  Statement row =
+      s.database.prepare("SELECT a." + id + " FROM " + history + " a WHERE " + has_its_name(table) +
+                         there("a.", 1) + " AND " + others + " (SELECT 1 FROM " + history +
+                         " b WHERE b." + id + " = a." + id + " AND " + there("b.", 2) +
+                         (others == "EXISTS" ? " AND b." + entry + " <> a." + entry + ")" : ")"));
   if (!row.ok()) return s.dbms_error();
   forget_plan(row);
   row.bind(1, at).bind(2, other);
@@ -110,10 +111,10 @@ int32_t measure_changes(Session& s, const ArchivedTable& table, double since, Ex
   const LayerPtr layer = layer_by_id(s, table.layers[0].second);
   if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   const std::string to = quoted(table.to), later = " > " + as_last_date("?1");
-  Statement row =
-      s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) + " FROM " +
-                         quoted_table(table.history) + " WHERE " + quoted(table.from) + later +
-                         " OR (" + to + later + " AND " + to + " < " + kOpenEnd + ")");
+  Statement row = s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) +
+                                     " FROM " + quoted_table(table.history) + " WHERE " +
+                                     has_its_name(table) + "(" + quoted(table.from) + later +
+                                     " OR (" + to + later + " AND " + to + " < " + kOpenEnd + "))");
   if (!row.ok()) return s.dbms_error();
   row.bind(1, since);
   return measure(s, row, layer, extent);
@@ -139,7 +140,7 @@ void get_last_edit(Session& s, const TableName& name, int32_t with_extent, doubl
   Statement row = s.database.prepare(
       "SELECT " + as_julian_day("max(" + quoted(table->from) + ")") + ", " +
       as_julian_day("max(CASE WHEN " + to + " < " + kOpenEnd + " THEN " + to + " END)") + " FROM " +
-      quoted_table(table->history));
+      quoted_table(table->history) + " WHERE " + has_its_name(*table) + "true");
   if (!row.ok() || !row.step()) return s.answer(s.dbms_error());
   const double last = std::max(row.real(0), row.real(1));  // 0 for none
   row.reset();

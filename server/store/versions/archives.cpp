@@ -6,6 +6,7 @@
 
 #include "base/protocol/state_record.h"
 #include "base/system/record_tags.h"
+#include "own/session/foreign_changes.h"
 #include "own/tables/row_id_column.h"
 #include "own/versions/history_table.h"
 #include "server/common/records.h"
@@ -47,16 +48,24 @@ int64_t unix_time(double moment) {
 
 namespace {
 
+// Whoever asks by the name of a history means the one that is known by it. All others get it with
+// its present name.
+enum class By { kTable, kHistory };
+
 template <class Key>
-ArchivedPtr find(Session& s, const std::string& condition, const Key& key) {
+ArchivedPtr find(Session& s, const std::string& condition, const Key& key, By by = By::kTable) {
   if (!has_archives(s)) return nullptr;
   Statement row = ask_catalogue(
       s,
-      "SELECT a.reg_id, r.table_name, r.rowid_column, a.history_table, a.from_column, a.to_column, "
-      "a.rowid_column, a.start_time, a.flags FROM kob_archives a JOIN kob_registry r ON r.reg_id = "
-      "a.reg_id WHERE " +
-          condition);
+      std::string("SELECT a.reg_id, r.table_name, r.rowid_column, a.history_table, a.from_column, "
+                  "a.to_column, a.rowid_column, a.start_time, a.flags, ") +
+          kIdentityOfHistory +
+          " FROM kob_archives a JOIN kob_registry r ON r.reg_id = a.reg_id WHERE " + condition);
   if (!row.ok() || !row.bind(1, key).step()) return nullptr;
+  if (by == By::kTable && row.number(10)) {
+    row.reset();
+    if (look_for_foreign_changes(s) || !row.bind(1, key).step()) return nullptr;
+  }
   auto table = std::make_shared<ArchivedTable>();
   table->registration = static_cast<int32_t>(row.number(0));
   table->name = row.text(1);
@@ -67,6 +76,7 @@ ArchivedPtr find(Session& s, const std::string& condition, const Key& key) {
   table->history_id = row.text(6);
   table->start_time = row.number(7);
   table->flags = row.number(8);
+  table->history_number = row.number(9);
   row.reset();
   table->columns = columns_of(s, table->name);
   for (const LayerPtr& layer : layers_of(s, table->name))
@@ -90,7 +100,7 @@ ArchivedPtr archived_table(Session& s, std::u16string_view table) {
   return find(s, "r.table_name = ?", table);
 }
 ArchivedPtr archive_in(Session& s, std::u16string_view history) {
-  return find(s, "a.history_table = ?", history);
+  return find(s, "a.history_table = ?", history, By::kHistory);
 }
 ArchivedPtr archive_of(Session& s, int32_t registration) {
   return find(s, "a.reg_id = ?", int64_t{registration});

@@ -37,6 +37,7 @@ struct ArchivedTable {
   std::vector<ColumnOfTable> columns;
   std::vector<std::pair<int32_t, int32_t>> layers;  // of the table, and of the history
   int64_t start_time = 0, flags = 0;
+  int64_t history_number = 0;  // in PostgreSQL, which knows it by that whatever it is called
   // Columns that other programs have changed, which the history doesn't follow before the next
   // change of a row: the names that it has for them until then, and what stands for those that it
   // hasn't got, or with another type.
@@ -94,6 +95,8 @@ int32_t at_moment(Session& s, double moment, const std::function<int32_t()>& wor
 // Before somebody reads a history: who may read the table may do so, too. Gives it with its
 // columns as they are now.
 ArchivedPtr let_read_history(Session& s, const ArchivedPtr& table);
+// Behind a FROM with the history, see VersionedTable::has_its_name().
+std::string has_its_name(const ArchivedTable& table);
 // The moment at which a stream reads, as a date in SQL.
 std::string seen_moment(const Sight& sight);
 // In seconds since 1970, the begun one included.

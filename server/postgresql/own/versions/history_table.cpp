@@ -71,6 +71,10 @@ int32_t at_moment(Session& s, double moment, const std::function<int32_t()>& wor
   return restore.bind(1, before).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
+std::string has_its_name(const ArchivedTable& table) {
+  return is_still(table.history, table.history_number, table.registration);
+}
+
 std::string seen_moment(const Sight& sight) {
   BoundValue moment;
   moment.kind = BoundValue::kReal;

@@ -7,6 +7,11 @@
 
 namespace kob::store {
 
+// Of an entry `a` of kob_archives: the number of the history, and whether it has another name by
+// now.
+inline constexpr char kIdentityOfHistory[] =
+    "a.history_id::oid, a.history_table <> kob_store.kob_name_of(a.history_id)";
+
 // Has any table of the store an archive? Most have none, and then nobody has to ask for one.
 bool has_archives(Session& s);
 

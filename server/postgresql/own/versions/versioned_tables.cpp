@@ -85,10 +85,13 @@ std::string VersionedTable::fits_plan(int32_t stream, bool has_states) const {
 }
 
 // The name is looked up behind the lock that FROM takes: nobody gives it to another table any more.
-std::string VersionedTable::has_its_name() const {
+std::string is_still(std::u16string_view name, int64_t id, int32_t registration) {
   return "CASE WHEN " + as_value(from_utf8(stored_table(name))) + "::regclass::oid = '" +
          std::to_string(id) + "'::oid THEN true ELSE kob_store.kob_refuse_exchanged('" +
          std::to_string(registration) + "'::bigint) END AND ";
+}
+std::string VersionedTable::has_its_name() const {
+  return is_still(name, id, registration);
 }
 
 std::string exchanged_tables_sql() {
@@ -98,7 +101,7 @@ CREATE OR REPLACE FUNCTION kob_store.kob_refuse_exchanged(registration bigint) R
 LANGUAGE plpgsql IMMUTABLE PARALLEL SAFE AS $$
 BEGIN
   RAISE SQLSTATE 'KB014' USING MESSAGE =
-    'kob: another table has got the name of one with versions or branches since the statement was defined';
+    'kob: another table has got the name of one with versions or branches, or of a history, since the statement was defined';
 END $$;
 )";
 }

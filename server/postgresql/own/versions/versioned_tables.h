@@ -167,7 +167,9 @@ struct VersionedTable {
   }
 };
 
-// The function of has_its_name().
+// has_its_name() of the table with this number in pg_class, which a registration needs.
+std::string is_still(std::u16string_view name, int64_t id, int32_t registration);
+// Its function.
 std::string exchanged_tables_sql();
 // The tables of states and versions.
 std::string states_tables_sql();

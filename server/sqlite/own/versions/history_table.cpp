@@ -164,6 +164,10 @@ ArchivedPtr let_read_history(Session&, const ArchivedPtr& table) {
   return table;
 }
 
+std::string has_its_name(const ArchivedTable&) {
+  return "";
+}
+
 std::string seen_moment(const Sight& sight) {
   return "kob_seen_moment(" + std::to_string(sight.stream) + ")";
 }

@@ -14,6 +14,9 @@ inline bool has_archives(const Session&) {
   return true;  // it takes no longer to ask for one
 }
 
+// Its mark tells of another name (foreign_changes.h).
+inline constexpr char kIdentityOfHistory[] = "0, 0";
+
 // The triggers go.
 int32_t leave_archived_table(Session& s, const ArchivedTable& table);
 // The moment of what a trigger writes: that of the transaction, or in an attached store one by its
