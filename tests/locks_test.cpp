@@ -34,6 +34,14 @@ class Locks : public kob::test::Store {
         << error.err_msg1;
     return handle;
   }
+  // As another program does, which knows nothing of locks.
+  void by_hand(const char* sql) {
+    if (!kob::test::TestStore::is_sqlite()) return void(store_.psql(sql));
+    sqlite3* file = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(file, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
+    sqlite3_close(file);
+  }
   // Runs in a process of its own, which then waits to be killed.
   pid_t start(const std::function<int32_t(GX_CONNECTION*)>& work) {
     int ready[2];
@@ -258,23 +266,11 @@ TEST_F(Locks, FollowTheTableThatTheyAreOn) {
   EXPECT_EQ(lock(handle_, "parcels"), 0);
 }
 
-// Another program, which knows nothing of locks, renames it.
 TEST_F(Locks, FollowATableThatIsRenamedByHand) {
   constexpr int32_t kMode = GX_TABLE_EXCLUSIVE_SCHEMA_LOCK;
   const int64_t row = 5;
   const auto lock_row = [&](GX_CONNECTION* handle, const char* table) {
     return GX_table_add_rowlocks64(handle, table, 1, &row, 0, nullptr);
-  };
-  const auto by_hand = [&](const char* sql) {
-    if (!kob::test::TestStore::is_sqlite()) {
-      store_.psql(sql);
-      GX_connection_free(connect());  // whoever logs in finds the new names
-      return;
-    }
-    sqlite3* file = nullptr;
-    ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
-    EXPECT_EQ(sqlite3_exec(file, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
-    sqlite3_close(file);
   };
   for (const bool is_registered : {false, true}) {
     SCOPED_TRACE(is_registered);
@@ -282,14 +278,15 @@ TEST_F(Locks, FollowATableThatIsRenamedByHand) {
     ASSERT_EQ(GX_table_lock(other_, "parcels", kMode), 0);
     ASSERT_EQ(lock_row(other_, "parcels"), 0);
     by_hand("ALTER TABLE parcels RENAME TO lots; CREATE TABLE parcels (n int32)");
-    GX_CONNECTION* late = connect();
-    for (GX_CONNECTION* handle : {late, handle_}) {
-      EXPECT_EQ(GX_table_lock(handle, "lots", kMode), GXE_LOCK_CONFLICT);
-      EXPECT_EQ(lock_row(handle, "lots"), GXE_LOCK_CONFLICT);
+    GX_CONNECTION* late = nullptr;
+    for (const bool is_late : {false, true}) {
+      GX_CONNECTION* const handle = is_late ? late = connect() : handle_;
       EXPECT_EQ(GX_table_lock(handle, "parcels", kMode), 0);
       EXPECT_EQ(lock_row(handle, "parcels"), 0);
       EXPECT_EQ(GX_table_remove_rowlocks64(handle, "parcels", 1, &row, 0, nullptr), 0);
       EXPECT_EQ(GX_table_free_lock(handle, "parcels"), 0);
+      EXPECT_EQ(GX_table_lock(handle, "lots", kMode), GXE_LOCK_CONFLICT);
+      EXPECT_EQ(lock_row(handle, "lots"), GXE_LOCK_CONFLICT);
     }
     by_hand("ALTER TABLE parcels RENAME TO x; ALTER TABLE lots RENAME TO parcels");
     EXPECT_EQ(GX_table_free_lock(other_, "parcels"), 0);
@@ -300,16 +297,35 @@ TEST_F(Locks, FollowATableThatIsRenamedByHand) {
   }
 }
 
+TEST_F(Locks, StayWithTablesThatExchangeTheirNames) {
+  constexpr int32_t kMode = GX_TABLE_EXCLUSIVE_SCHEMA_LOCK;
+  const int64_t row = 5, others = 7;
+  const auto lock_row = [&](GX_CONNECTION* handle, const char* table, const int64_t* id) {
+    return GX_table_add_rowlocks64(handle, table, 1, id, 0, nullptr);
+  };
+  ASSERT_EQ(run("CREATE TABLE lots (n int32)"), 0);
+  ASSERT_EQ(GX_table_lock(handle_, "parcels", kMode), 0);
+  ASSERT_EQ(lock_row(handle_, "parcels", &row), 0);
+  ASSERT_EQ(lock_row(other_, "lots", &others), 0);
+  by_hand(
+      "BEGIN; ALTER TABLE parcels RENAME TO x; ALTER TABLE lots RENAME TO parcels; ALTER TABLE x "
+      "RENAME TO lots; COMMIT");
+  EXPECT_EQ(lock_row(handle_, "parcels", &others), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(lock_row(other_, "lots", &row), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(lock_row(other_, "parcels", &row), 0);
+  EXPECT_EQ(GX_table_lock(other_, "lots", kMode), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_table_lock(other_, "parcels", kMode), 0);
+  EXPECT_EQ(GX_table_free_lock(handle_, "lots"), 0);
+  int64_t num = 0, *ids = nullptr;
+  ASSERT_EQ(GX_table_get_rowlocks_by_user64(handle_, "lots", "anna", &num, &ids), 0);
+  EXPECT_EQ(num, 0);
+  GX_table_free_rowlocks_list64(num, ids, nullptr);
+}
+
 // Each table gets the place that another one had.
 TEST_F(Locks, StayWithTheirTableWhenAnotherProgramTidiesTheFile) {
   KOB_ONLY_SQLITE("which knows tables by their places");
   constexpr int32_t kMode = GX_TABLE_EXCLUSIVE_SCHEMA_LOCK;
-  const auto by_hand = [&](const char* sql) {
-    sqlite3* file = nullptr;
-    ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
-    EXPECT_EQ(sqlite3_exec(file, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
-    sqlite3_close(file);
-  };
   by_hand("CREATE TABLE a (n); CREATE TABLE b (n); CREATE TABLE c (n); CREATE TABLE d (n); VACUUM");
   ASSERT_EQ(GX_table_lock(other_, "b", kMode), 0);
   by_hand("DROP TABLE a; VACUUM");

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "kob/layer.h"
 
@@ -35,6 +37,9 @@ inline int64_t number(LockKind kind) {
   return static_cast<int64_t>(kind);
 }
 constexpr int64_t kClaim = 100;
+
+// The name that the locks of each have, and the present one, which is empty when the table is gone.
+using RenamedTables = std::vector<std::pair<std::u16string, std::u16string>>;
 
 bool is_on_table(const Lock& lock);  // or on a row of one
 // Do two locks on a layer concern each other?

@@ -259,13 +259,13 @@ namespace {
 
 // Within a transaction others may know the tables by their old names until it ends.
 int32_t follow_locks(Session& s, bool is_committed) {
-  for (const auto& [from, to] : s.locks.find_renamed_tables()) {
-    if (is_committed) {
-      // Where it fails whoever comes next finds the same.
-      for (const auto whose : {LockStore::kOthers, LockStore::kOwn})
-        to.empty() ? s.locks.forget_table(from, whose) : s.locks.rename_table(from, to, whose);
-      continue;
-    }
+  const RenamedTables renamed = s.locks.find_renamed_tables();
+  if (is_committed && !renamed.empty()) {
+    // Somebody else may have just done it. Where it fails whoever comes next finds the same.
+    s.locks.together([&] { return s.locks.follow(s.locks.find_renamed_tables()); });
+    return GXE_SUCCESS;
+  }
+  for (const auto& [from, to] : renamed) {
     // A session that doesn't see what is committed now doesn't see its own claims either.
     if (s.lock_changes.has_changed(from)) continue;
     const int32_t status = to.empty() ? lose_table_locks(s, from) : rename_table_locks(s, from, to);
@@ -305,7 +305,8 @@ void notice_other_names(Session& s, std::u16string_view table) {
       "?1::text UNION ALL SELECT 1 FROM kob_store.kob_known_tables WHERE table_name = ?1::text AND "
       "table_id::oid IS DISTINCT FROM to_regclass(?2)::oid UNION ALL SELECT 1 FROM "
       "kob_store.kob_locks WHERE table_id = to_regclass(?2)::oid AND object COLLATE \"C\" <> ?1 "
-      "UNION ALL " +
+      "UNION ALL SELECT 1 FROM kob_store.kob_locks WHERE kind IN (1, 2) AND object = ?1::text AND "
+      "table_id <> 0 AND table_id IS DISTINCT FROM to_regclass(?2)::oid UNION ALL " +
       changed_columns_sql(" AND table_id = to_regclass(?2) AND table_name = ?1") + " LIMIT 1");
   Statement row = s.database.prepare(changed);
   row.keep_plan();

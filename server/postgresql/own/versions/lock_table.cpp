@@ -192,8 +192,8 @@ int32_t LockStore::know_tables() {
 
 // Who has claimed a name sees to the locks himself when his transaction ends. Those of tables that
 // are gone come first: others may have their names now.
-std::vector<std::pair<std::u16string, std::u16string>> LockTable::find_renamed_tables() const {
-  std::vector<std::pair<std::u16string, std::u16string>> renamed;
+RenamedTables LockTable::find_renamed_tables() const {
+  RenamedTables renamed;
   Statement row = session_->prepare(
       std::string("SELECT DISTINCT object, name FROM kob_locks held LEFT JOIN (SELECT c.oid, ") +
       kTableNameSql +

@@ -11,14 +11,12 @@
 #include <functional>
 #include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "own/session/presence.h"
+#include "server/store/versions/lock.h"
 
 namespace kob::store {
-
-struct Lock;
 
 // When it can't be reached the session has the failure, as that of any question of its own.
 class LockTable {
@@ -27,9 +25,8 @@ class LockTable {
     session_ = &session;
     presence_ = &presence;
   }
-  // Tables with locks that SQL has renamed, as the session sees them: the name that the locks have,
-  // and the present one, which is empty when the table is gone.
-  std::vector<std::pair<std::u16string, std::u16string>> find_renamed_tables() const;
+  // Tables with locks that SQL has renamed, as the session sees them.
+  RenamedTables find_renamed_tables() const;
 
  protected:
   int32_t open();
