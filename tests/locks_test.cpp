@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <tuple>
 
 #include "tests/support/killed.h"
 #include "tests/support/store.h"
@@ -307,19 +308,31 @@ TEST_F(Locks, StayWithTablesThatExchangeTheirNames) {
   ASSERT_EQ(GX_table_lock(handle_, "parcels", kMode), 0);
   ASSERT_EQ(lock_row(handle_, "parcels", &row), 0);
   ASSERT_EQ(lock_row(other_, "lots", &others), 0);
-  by_hand(
-      "BEGIN; ALTER TABLE parcels RENAME TO x; ALTER TABLE lots RENAME TO parcels; ALTER TABLE x "
-      "RENAME TO lots; COMMIT");
-  EXPECT_EQ(lock_row(handle_, "parcels", &others), GXE_LOCK_CONFLICT);
-  EXPECT_EQ(lock_row(other_, "lots", &row), GXE_LOCK_CONFLICT);
-  EXPECT_EQ(lock_row(other_, "parcels", &row), 0);
-  EXPECT_EQ(GX_table_lock(other_, "lots", kMode), GXE_LOCK_CONFLICT);
-  EXPECT_EQ(GX_table_lock(other_, "parcels", kMode), 0);
-  EXPECT_EQ(GX_table_free_lock(handle_, "lots"), 0);
-  int64_t num = 0, *ids = nullptr;
-  ASSERT_EQ(GX_table_get_rowlocks_by_user64(handle_, "lots", "anna", &num, &ids), 0);
-  EXPECT_EQ(num, 0);
-  GX_table_free_rowlocks_list64(num, ids, nullptr);
+  const auto check = [&](const char* mine, const char* theirs) {
+    EXPECT_EQ(lock_row(handle_, theirs, &others), GXE_LOCK_CONFLICT);
+    EXPECT_EQ(lock_row(other_, mine, &row), GXE_LOCK_CONFLICT);
+    EXPECT_EQ(GX_table_lock(other_, mine, kMode), GXE_LOCK_CONFLICT);
+    for (const auto& [handle, table, id] :
+         {std::tuple(handle_, mine, &others), std::tuple(other_, theirs, &row)}) {
+      EXPECT_EQ(lock_row(handle, table, id), 0);
+      EXPECT_EQ(GX_table_remove_rowlocks64(handle, table, 1, id, 0, nullptr), 0);
+    }
+  };
+  const char* kSteps[] = {"ALTER TABLE parcels RENAME TO x", "ALTER TABLE lots RENAME TO parcels",
+                          "ALTER TABLE x RENAME TO lots"};
+  by_hand((std::string("BEGIN; ") + kSteps[0] + ";" + kSteps[1] + ";" + kSteps[2] + "; COMMIT")
+              .c_str());
+  check("lots", "parcels");
+  for (const bool is_undone : {true, false}) {
+    SCOPED_TRACE(is_undone);
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    for (const char* step : kSteps) ASSERT_EQ(run(step), 0);
+    EXPECT_EQ(lock_row(handle_, "lots", &others), GXE_LOCK_CONFLICT);
+    EXPECT_EQ(is_undone ? GX_connection_rollback_transaction(handle_)
+                        : GX_connection_commit_transaction(handle_),
+              0);
+    is_undone ? check("lots", "parcels") : check("parcels", "lots");
+  }
 }
 
 // Each table gets the place that another one had.

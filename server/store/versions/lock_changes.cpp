@@ -99,10 +99,10 @@ bool LockChanges::has(int64_t number) const {
   return std::ranges::find(changes_, number, &Change::number) != changes_.end();
 }
 
-bool LockChanges::has_changed(std::u16string_view name) const {
-  return std::ranges::any_of(changes_, [&](const Change& change) {
-    return is_same_name(change.from, name) || is_same_name(change.to, name);
-  });
+std::u16string LockChanges::present_name(std::u16string by_others) const {
+  for (const Change& change : changes_)
+    if (!change.from.empty() && is_same_name(change.from, by_others)) by_others = change.to;
+  return by_others;
 }
 
 // What was undone, and at the end of the transaction all the rest, becomes due. False when nobody

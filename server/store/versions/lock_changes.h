@@ -36,8 +36,8 @@ class LockChanges {
   };
   Known by_others(std::u16string name) const;
   bool has(int64_t number) const;
-  // Has this transaction given the table its name, or taken it away?
-  bool has_changed(std::u16string_view name) const;
+  // The other way round: empty for a table that this transaction has dropped.
+  std::u16string present_name(std::u16string by_others) const;
 
   // To be called when a command has done its work, before the client hears of it. What fails, since
   // others hold the locks too long or the way to them is cut, is tried again with the next command:

@@ -5,7 +5,6 @@
 #include <unordered_set>
 #include <utility>
 
-#include "base/system/decimal.h"
 #include "base/system/text.h"
 #include "kob/status.h"
 
@@ -286,25 +285,6 @@ int32_t LockStore::rename_table(std::u16string_view from, std::u16string_view to
       if (int32_t status = run(entries->bind(4, int64_t{whose == kOwn}))) return status;
     }
     return GXE_SUCCESS;
-  });
-}
-
-int32_t LockStore::follow(const RenamedTables& renamed) {
-  const auto move = [this](const std::u16string& from, const std::u16string& to) {
-    int32_t status = GXE_SUCCESS;
-    for (const Whose whose : {kOwn, kOthers})
-      if (!status) status = to.empty() ? forget_table(from, whose) : rename_table(from, to, whose);
-    return status;
-  };
-  // The locks first get names that no table has.
-  const auto between = [](size_t i) { return u"kob_renamed_" + decimal(i); };
-  return together([&] {
-    int32_t status = GXE_SUCCESS;
-    for (size_t i = 0; i < renamed.size() && !status; ++i)
-      status = move(renamed[i].first, between(i));
-    for (size_t i = 0; i < renamed.size() && !status; ++i)
-      status = move(between(i), renamed[i].second);
-    return status;
   });
 }
 

@@ -54,8 +54,6 @@ class LockStore : public LockTable {
   enum Whose { kOwn, kOthers };
   int32_t forget_table(std::u16string_view table, Whose whose);
   int32_t rename_table(std::u16string_view from, std::u16string_view to, Whose whose);
-  // The same for all locks, after others have renamed tables. These may have exchanged their names.
-  int32_t follow(const RenamedTables& renamed);
 
   // --- What each database does in its own way ---
 

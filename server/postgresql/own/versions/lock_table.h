@@ -14,9 +14,10 @@
 #include <vector>
 
 #include "own/session/presence.h"
-#include "server/store/versions/lock.h"
 
 namespace kob::store {
+
+struct Lock;
 
 // When it can't be reached the session has the failure, as that of any question of its own.
 class LockTable {
@@ -25,8 +26,14 @@ class LockTable {
     session_ = &session;
     presence_ = &presence;
   }
-  // Tables with locks that SQL has renamed, as the session sees them.
-  RenamedTables find_renamed_tables() const;
+  // Tables with locks, but for those that others have claimed: they see to them.
+  struct Table {
+    std::u16string in_locks, name;  // as the session sees it, and empty when the table is gone
+    bool is_own;                    // else others have the locks
+  };
+  std::vector<Table> find_tables() const;
+  // The locks get the names that their tables have for everybody. Within LockStore::together().
+  int32_t follow_tables();
 
  protected:
   int32_t open();

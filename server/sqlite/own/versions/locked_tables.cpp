@@ -11,7 +11,6 @@
 #include <utility>
 #include <vector>
 
-#include "base/system/decimal.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
@@ -61,6 +60,17 @@ RenamedTables renamed_tables(const KnownTables& before, const KnownTables& now) 
   return renamed;
 }
 
+int32_t follow(Session& s, const RenamedTables& renamed) {
+  return move_locks(renamed, [&s](std::u16string_view from, std::u16string_view to) {
+    int32_t status = GXE_SUCCESS;
+    for (const LockStore::Whose whose : {LockStore::kOwn, LockStore::kOthers})
+      if (!status)
+        status =
+            to.empty() ? s.locks.forget_table(from, whose) : s.locks.rename_table(from, to, whose);
+    return status;
+  });
+}
+
 // --- The list beside the locks ---
 
 int64_t remembered_version(LockStore& locks) {
@@ -107,7 +117,7 @@ void follow_locked_tables(Session& s) {
     KnownTables known;
     const KnownTables present = present_tables(s);
     int32_t status = recall(s.locks, &known);
-    if (!status && !known.names.empty()) status = s.locks.follow(renamed_tables(known, present));
+    if (!status && !known.names.empty()) status = follow(s, renamed_tables(known, present));
     return status ? status : remember(s.locks, present);
   });
 }
