@@ -328,6 +328,13 @@ TEST_F(Locks, StayWithTablesThatExchangeTheirNames) {
     ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
     for (const char* step : kSteps) ASSERT_EQ(run(step), 0);
     EXPECT_EQ(lock_row(handle_, "lots", &others), GXE_LOCK_CONFLICT);
+    for (const auto& [table, id] : {std::pair("lots", others), std::pair("parcels", row)}) {
+      int64_t num = 0, *ids = nullptr;
+      char** users = nullptr;
+      EXPECT_EQ(GX_table_get_rowlocks64(handle_, table, &num, &ids, &users), 0);
+      EXPECT_EQ(std::vector(ids, ids + num), std::vector{id}) << table;
+      GX_table_free_rowlocks_list64(num, ids, users);
+    }
     EXPECT_EQ(is_undone ? GX_connection_rollback_transaction(handle_)
                         : GX_connection_commit_transaction(handle_),
               0);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <ranges>
+#include <tuple>
 #include <unordered_set>
 #include <utility>
 
@@ -267,6 +268,19 @@ int32_t free_lost(Session& s, const std::vector<Taken>& taken) {
 }
 
 }  // namespace
+
+int32_t list_locks(Session& s, LockKind kind, const Lock* on, std::vector<Lock>* locks) {
+  if (int32_t status = s.locks.list(kind, on, locks); status || !on) return status;
+  const Lock theirs = Taken(s, *on).theirs;
+  if (theirs.object == on->object) return GXE_SUCCESS;
+  const auto is_own = [&s](const Lock& lock) { return lock.place == s.presence.place(); };
+  std::erase_if(*locks, std::not_fn(is_own));
+  std::vector<Lock> of_others;
+  if (int32_t status = s.locks.list(kind, &theirs, &of_others)) return status;
+  std::ranges::copy_if(of_others, std::back_inserter(*locks), std::not_fn(is_own));
+  std::ranges::sort(*locks, {}, [](const Lock& lock) { return std::tie(lock.row, lock.place); });
+  return GXE_SUCCESS;
+}
 
 int32_t take_locks(Session& s, const std::vector<Lock>& locks, size_t* failed) {
   const auto take_all = [&] {

@@ -69,6 +69,8 @@ int32_t rename_table_locks(Session& s, std::u16string_view from, std::u16string_
 int32_t lose_locks(Session& s, LockKind kind, const std::vector<int64_t>& ids);
 // What a client asks for outlives a rollback, but not on what was made in that transaction.
 int32_t take_locks(Session& s, const std::vector<Lock>& locks, size_t* failed = nullptr);
+// As LockStore::list(), by the names that tables have in this transaction.
+int32_t list_locks(Session& s, LockKind kind, const Lock* on, std::vector<Lock>* locks);
 
 // --- What each database does in its own way ---
 
