@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <tuple>
 
 #include "tests/support/killed.h"
 #include "tests/support/store.h"
@@ -33,6 +34,14 @@ class Locks : public kob::test::Store {
               0)
         << error.err_msg1;
     return handle;
+  }
+  // As another program does, which knows nothing of locks.
+  void by_hand(const char* sql) {
+    if (!kob::test::TestStore::is_sqlite()) return void(store_.psql(sql));
+    sqlite3* file = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(file, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
+    sqlite3_close(file);
   }
   // Runs in a process of its own, which then waits to be killed.
   pid_t start(const std::function<int32_t(GX_CONNECTION*)>& work) {
@@ -258,23 +267,11 @@ TEST_F(Locks, FollowTheTableThatTheyAreOn) {
   EXPECT_EQ(lock(handle_, "parcels"), 0);
 }
 
-// Another program, which knows nothing of locks, renames it.
 TEST_F(Locks, FollowATableThatIsRenamedByHand) {
   constexpr int32_t kMode = GX_TABLE_EXCLUSIVE_SCHEMA_LOCK;
   const int64_t row = 5;
   const auto lock_row = [&](GX_CONNECTION* handle, const char* table) {
     return GX_table_add_rowlocks64(handle, table, 1, &row, 0, nullptr);
-  };
-  const auto by_hand = [&](const char* sql) {
-    if (!kob::test::TestStore::is_sqlite()) {
-      store_.psql(sql);
-      GX_connection_free(connect());  // whoever logs in finds the new names
-      return;
-    }
-    sqlite3* file = nullptr;
-    ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
-    EXPECT_EQ(sqlite3_exec(file, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
-    sqlite3_close(file);
   };
   for (const bool is_registered : {false, true}) {
     SCOPED_TRACE(is_registered);
@@ -282,14 +279,15 @@ TEST_F(Locks, FollowATableThatIsRenamedByHand) {
     ASSERT_EQ(GX_table_lock(other_, "parcels", kMode), 0);
     ASSERT_EQ(lock_row(other_, "parcels"), 0);
     by_hand("ALTER TABLE parcels RENAME TO lots; CREATE TABLE parcels (n int32)");
-    GX_CONNECTION* late = connect();
-    for (GX_CONNECTION* handle : {late, handle_}) {
-      EXPECT_EQ(GX_table_lock(handle, "lots", kMode), GXE_LOCK_CONFLICT);
-      EXPECT_EQ(lock_row(handle, "lots"), GXE_LOCK_CONFLICT);
+    GX_CONNECTION* late = nullptr;
+    for (const bool is_late : {false, true}) {
+      GX_CONNECTION* const handle = is_late ? late = connect() : handle_;
       EXPECT_EQ(GX_table_lock(handle, "parcels", kMode), 0);
       EXPECT_EQ(lock_row(handle, "parcels"), 0);
       EXPECT_EQ(GX_table_remove_rowlocks64(handle, "parcels", 1, &row, 0, nullptr), 0);
       EXPECT_EQ(GX_table_free_lock(handle, "parcels"), 0);
+      EXPECT_EQ(GX_table_lock(handle, "lots", kMode), GXE_LOCK_CONFLICT);
+      EXPECT_EQ(lock_row(handle, "lots"), GXE_LOCK_CONFLICT);
     }
     by_hand("ALTER TABLE parcels RENAME TO x; ALTER TABLE lots RENAME TO parcels");
     EXPECT_EQ(GX_table_free_lock(other_, "parcels"), 0);
@@ -300,16 +298,54 @@ TEST_F(Locks, FollowATableThatIsRenamedByHand) {
   }
 }
 
+TEST_F(Locks, StayWithTablesThatExchangeTheirNames) {
+  constexpr int32_t kMode = GX_TABLE_EXCLUSIVE_SCHEMA_LOCK;
+  const int64_t row = 5, others = 7;
+  const auto lock_row = [&](GX_CONNECTION* handle, const char* table, const int64_t* id) {
+    return GX_table_add_rowlocks64(handle, table, 1, id, 0, nullptr);
+  };
+  ASSERT_EQ(run("CREATE TABLE lots (n int32)"), 0);
+  ASSERT_EQ(GX_table_lock(handle_, "parcels", kMode), 0);
+  ASSERT_EQ(lock_row(handle_, "parcels", &row), 0);
+  ASSERT_EQ(lock_row(other_, "lots", &others), 0);
+  const auto check = [&](const char* mine, const char* theirs) {
+    EXPECT_EQ(lock_row(handle_, theirs, &others), GXE_LOCK_CONFLICT);
+    EXPECT_EQ(lock_row(other_, mine, &row), GXE_LOCK_CONFLICT);
+    EXPECT_EQ(GX_table_lock(other_, mine, kMode), GXE_LOCK_CONFLICT);
+    for (const auto& [handle, table, id] :
+         {std::tuple(handle_, mine, &others), std::tuple(other_, theirs, &row)}) {
+      EXPECT_EQ(lock_row(handle, table, id), 0);
+      EXPECT_EQ(GX_table_remove_rowlocks64(handle, table, 1, id, 0, nullptr), 0);
+    }
+  };
+  const char* kSteps[] = {"ALTER TABLE parcels RENAME TO x", "ALTER TABLE lots RENAME TO parcels",
+                          "ALTER TABLE x RENAME TO lots"};
+  by_hand((std::string("BEGIN; ") + kSteps[0] + ";" + kSteps[1] + ";" + kSteps[2] + "; COMMIT")
+              .c_str());
+  check("lots", "parcels");
+  for (const bool is_undone : {true, false}) {
+    SCOPED_TRACE(is_undone);
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    for (const char* step : kSteps) ASSERT_EQ(run(step), 0);
+    EXPECT_EQ(lock_row(handle_, "lots", &others), GXE_LOCK_CONFLICT);
+    for (const auto& [table, id] : {std::pair("lots", others), std::pair("parcels", row)}) {
+      int64_t num = 0, *ids = nullptr;
+      char** users = nullptr;
+      EXPECT_EQ(GX_table_get_rowlocks64(handle_, table, &num, &ids, &users), 0);
+      EXPECT_EQ(std::vector(ids, ids + num), std::vector{id}) << table;
+      GX_table_free_rowlocks_list64(num, ids, users);
+    }
+    EXPECT_EQ(is_undone ? GX_connection_rollback_transaction(handle_)
+                        : GX_connection_commit_transaction(handle_),
+              0);
+    is_undone ? check("lots", "parcels") : check("parcels", "lots");
+  }
+}
+
 // Each table gets the place that another one had.
 TEST_F(Locks, StayWithTheirTableWhenAnotherProgramTidiesTheFile) {
   KOB_ONLY_SQLITE("which knows tables by their places");
   constexpr int32_t kMode = GX_TABLE_EXCLUSIVE_SCHEMA_LOCK;
-  const auto by_hand = [&](const char* sql) {
-    sqlite3* file = nullptr;
-    ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
-    EXPECT_EQ(sqlite3_exec(file, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
-    sqlite3_close(file);
-  };
   by_hand("CREATE TABLE a (n); CREATE TABLE b (n); CREATE TABLE c (n); CREATE TABLE d (n); VACUUM");
   ASSERT_EQ(GX_table_lock(other_, "b", kMode), 0);
   by_hand("DROP TABLE a; VACUUM");

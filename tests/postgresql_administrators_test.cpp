@@ -24,7 +24,7 @@ TEST_F(PostgresqlAdministrators, KeepTheTriggersOfTheStoreToThemselves) {
                         "pronamespace = 'kob_store'::regnamespace AND prosecdef AND "
                         "has_function_privilege('public', oid, 'EXECUTE')"),
             "kob_all_changes kob_analyze_as_store kob_changed_in kob_count_edit kob_end_unused "
-            "kob_follow_as_store kob_follow_names "
+            "kob_follow_as_store kob_follow_locks kob_follow_names "
             "kob_has_changes kob_hold_schemas kob_hold_writing "
             "kob_pass_moment kob_runs_nothing kob_share_as_administrator kob_take_moment "
             "kob_write_as_store");

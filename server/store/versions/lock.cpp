@@ -1,5 +1,8 @@
 #include "server/store/versions/lock.h"
 
+#include "base/system/decimal.h"
+#include "kob/status.h"
+
 namespace kob::store {
 
 bool is_on_table(const Lock& lock) {
@@ -24,6 +27,19 @@ Lock claimed(const Lock& lock) {
     on.row = 0;
   }
   return on;
+}
+
+int32_t move_locks(const RenamedTables& renamed,
+                   const std::function<int32_t(std::u16string_view, std::u16string_view)>& move) {
+  if (renamed.size() == 1) return move(renamed[0].first, renamed[0].second);
+  // The locks first get names that no table has.
+  const auto between = [](size_t i) { return u"kob_renamed_" + decimal(i); };
+  int32_t status = GXE_SUCCESS;
+  for (size_t i = 0; i < renamed.size() && !status; ++i)
+    status = move(renamed[i].first, between(i));
+  for (size_t i = 0; i < renamed.size() && !status; ++i)
+    status = move(between(i), renamed[i].second);
+  return status;
 }
 
 }  // namespace kob::store

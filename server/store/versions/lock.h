@@ -3,8 +3,11 @@
 #define KOB_SERVER_STORE_VERSIONS_LOCK_H_
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "kob/layer.h"
 
@@ -35,6 +38,12 @@ inline int64_t number(LockKind kind) {
   return static_cast<int64_t>(kind);
 }
 constexpr int64_t kClaim = 100;
+
+// The name that the locks of each have, and the present one, which is empty when the table is gone.
+using RenamedTables = std::vector<std::pair<std::u16string, std::u16string>>;
+// `move` gives all locks on a table another name. The tables may have exchanged theirs.
+int32_t move_locks(const RenamedTables& renamed,
+                   const std::function<int32_t(std::u16string_view, std::u16string_view)>& move);
 
 bool is_on_table(const Lock& lock);  // or on a row of one
 // Do two locks on a layer concern each other?

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <ranges>
+#include <tuple>
 #include <unordered_set>
 #include <utility>
 
@@ -99,10 +100,10 @@ bool LockChanges::has(int64_t number) const {
   return std::ranges::find(changes_, number, &Change::number) != changes_.end();
 }
 
-bool LockChanges::has_changed(std::u16string_view name) const {
-  return std::ranges::any_of(changes_, [&](const Change& change) {
-    return is_same_name(change.from, name) || is_same_name(change.to, name);
-  });
+std::u16string LockChanges::present_name(std::u16string by_others) const {
+  for (const Change& change : changes_)
+    if (!change.from.empty() && is_same_name(change.from, by_others)) by_others = change.to;
+  return by_others;
 }
 
 // What was undone, and at the end of the transaction all the rest, becomes due. False when nobody
@@ -267,6 +268,19 @@ int32_t free_lost(Session& s, const std::vector<Taken>& taken) {
 }
 
 }  // namespace
+
+int32_t list_locks(Session& s, LockKind kind, const Lock* on, std::vector<Lock>* locks) {
+  if (int32_t status = s.locks.list(kind, on, locks); status || !on) return status;
+  const Lock theirs = Taken(s, *on).theirs;
+  if (theirs.object == on->object) return GXE_SUCCESS;
+  const auto is_own = [&s](const Lock& lock) { return lock.place == s.presence.place(); };
+  std::erase_if(*locks, std::not_fn(is_own));
+  std::vector<Lock> of_others;
+  if (int32_t status = s.locks.list(kind, &theirs, &of_others)) return status;
+  std::ranges::copy_if(of_others, std::back_inserter(*locks), std::not_fn(is_own));
+  std::ranges::sort(*locks, {}, [](const Lock& lock) { return std::tie(lock.row, lock.place); });
+  return GXE_SUCCESS;
+}
 
 int32_t take_locks(Session& s, const std::vector<Lock>& locks, size_t* failed) {
   const auto take_all = [&] {

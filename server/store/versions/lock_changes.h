@@ -36,8 +36,8 @@ class LockChanges {
   };
   Known by_others(std::u16string name) const;
   bool has(int64_t number) const;
-  // Has this transaction given the table its name, or taken it away?
-  bool has_changed(std::u16string_view name) const;
+  // The other way round: empty for a table that this transaction has dropped.
+  std::u16string present_name(std::u16string by_others) const;
 
   // To be called when a command has done its work, before the client hears of it. What fails, since
   // others hold the locks too long or the way to them is cut, is tried again with the next command:
@@ -69,6 +69,8 @@ int32_t rename_table_locks(Session& s, std::u16string_view from, std::u16string_
 int32_t lose_locks(Session& s, LockKind kind, const std::vector<int64_t>& ids);
 // What a client asks for outlives a rollback, but not on what was made in that transaction.
 int32_t take_locks(Session& s, const std::vector<Lock>& locks, size_t* failed = nullptr);
+// As LockStore::list(), by the names that tables have in this transaction.
+int32_t list_locks(Session& s, LockKind kind, const Lock* on, std::vector<Lock>* locks);
 
 // --- What each database does in its own way ---
 

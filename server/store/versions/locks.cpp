@@ -41,7 +41,7 @@ template <class Record, class Convert>
 void tell(Session& s, LockKind kind, const Lock* on,
           int32_t (*write)(CHANLSYS*, const Record*, int32_t), Convert&& convert) {
   std::vector<Lock> locks;
-  const int32_t status = s.locks.list(kind, on, &locks);
+  const int32_t status = list_locks(s, kind, on, &locks);
   std::vector<Record> records;
   for (const Lock& lock : locks) {
     Record record{};
@@ -139,7 +139,7 @@ void tell_rows(Session& s, const TableName& table, const Text* user) {
   const Lock on = lock_on(LockKind::kRow, table);
   std::vector<Lock> locks;
   int32_t status =
-      exists(s, table) ? s.locks.list(LockKind::kRow, &on, &locks) : int32_t{GXE_TABLE_NOT_FOUND};
+      exists(s, table) ? list_locks(s, LockKind::kRow, &on, &locks) : int32_t{GXE_TABLE_NOT_FOUND};
   if (user)
     std::erase_if(locks, [&](const Lock& lock) { return !is_same_word(lock.owner, *user); });
   std::vector<int64_t> ids;

@@ -1,5 +1,6 @@
 #include "own/session/foreign_changes.h"
 
+#include <algorithm>
 #include <span>
 #include <utility>
 
@@ -200,6 +201,35 @@ static std::string forms_of_names_sql() {
          parts + ") parts WHERE oid = ANY (chosen) GROUP BY oid; END $$;";
 }
 
+// Locks get the names that their tables have by now, but where somebody has claimed one: he sees to
+// them when his transaction ends. Where a session has locked something by two names, whatever it
+// has entered, one lock remains: else nobody's would follow.
+static std::string follow_locks_sql() {
+  const std::string name =
+      "CASE WHEN table_id <> 0 AND object NOT IN (SELECT object FROM "
+      "kob_store.kob_locks WHERE kind = 101) THEN " +
+      present_name() + " ELSE object END";
+  return R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_follow_locks() RETURNS void LANGUAGE plpgsql SECURITY DEFINER
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  DELETE FROM kob_store.kob_locks WHERE ctid IN (
+    SELECT id FROM (
+      SELECT *, row_number() OVER (PARTITION BY kind, name, number, session ORDER BY id DESC) AS nth
+      FROM (SELECT ctid AS id, kind, object, number, session, )" +
+         name + R"( AS name
+        FROM kob_store.kob_locks WHERE kind IN (1, 2)) entries) numbered
+    WHERE name IS NULL OR nth > 1 OR object LIKE 'kob %');
+  -- Two tables may have exchanged their names.
+  UPDATE kob_store.kob_locks SET object = 'kob ' || table_id
+    WHERE kind IN (1, 2) AND object COLLATE "C" <> )" +
+         name + R"(;
+  UPDATE kob_store.kob_locks SET object = )" +
+         present_name() + R"(
+    WHERE kind IN (1, 2) AND object = 'kob ' || table_id;
+END $$;)";
+}
+
 // Runs as the owner of the store: whoever comes first finds that a table has another name, and may
 // not be its owner. Everybody comes by here when he logs in. So entries that can't follow their
 // table, whatever somebody has made of them, keep nobody's else from it; and where there are many
@@ -208,7 +238,7 @@ std::string follow_names_sql() {
   const std::string history = present_name("history_id"),
                     changed = "ARRAY(SELECT DISTINCT table_id::oid FROM (" + changed_tables_sql() +
                               ") changes WHERE table_id <> 0)";
-  return follow_tables_sql() + forms_of_names_sql() +
+  return follow_tables_sql() + forms_of_names_sql() + follow_locks_sql() +
          "CREATE OR REPLACE FUNCTION kob_store.kob_follow_names() RETURNS void LANGUAGE plpgsql "
          "SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$ DECLARE changed oid[] := " +
          changed +
@@ -257,21 +287,32 @@ BEGIN
 
 namespace {
 
-// Within a transaction others may know the tables by their old names until it ends.
-int32_t follow_locks(Session& s, bool is_committed) {
-  for (const auto& [from, to] : s.locks.find_renamed_tables()) {
-    if (is_committed) {
-      // Where it fails whoever comes next finds the same.
-      for (const auto whose : {LockStore::kOthers, LockStore::kOwn})
-        to.empty() ? s.locks.forget_table(from, whose) : s.locks.rename_table(from, to, whose);
-      continue;
-    }
-    // A session that doesn't see what is committed now doesn't see its own claims either.
-    if (s.lock_changes.has_changed(from)) continue;
-    const int32_t status = to.empty() ? lose_table_locks(s, from) : rename_table_locks(s, from, to);
-    if (status) return status;
+// Within a transaction others may know the tables by their old names until it ends, and only the
+// session's own locks have followed already. One that doesn't see what is committed now doesn't see
+// that either.
+RenamedTables find_renamed_tables(Session& s) {
+  const bool sees_own = s.database.sees_commits();
+  RenamedTables renamed;
+  for (const LockTable::Table& table : s.locks.find_tables()) {
+    const std::pair names(
+        table.is_own && sees_own ? table.in_locks : s.lock_changes.present_name(table.in_locks),
+        table.name);
+    if (names.first != names.second && std::ranges::find(renamed, names) == renamed.end())
+      renamed.push_back(names);
   }
-  return GXE_SUCCESS;
+  return renamed;
+}
+
+int32_t follow_locks(Session& s, bool is_committed) {
+  const RenamedTables renamed = find_renamed_tables(s);
+  if (renamed.empty()) return GXE_SUCCESS;
+  const int32_t status = s.locks.together([&] {
+    if (is_committed) return s.locks.follow_tables();
+    return move_locks(renamed, [&s](std::u16string_view from, std::u16string_view to) {
+      return to.empty() ? lose_table_locks(s, from) : rename_table_locks(s, from, to);
+    });
+  });
+  return is_committed ? GXE_SUCCESS : status;  // where it fails whoever comes next finds the same
 }
 
 }  // namespace
@@ -304,8 +345,8 @@ void notice_other_names(Session& s, std::u16string_view table) {
       "SELECT 1 FROM kob_store.kob_known_tables WHERE table_id = to_regclass(?2) AND table_name <> "
       "?1::text UNION ALL SELECT 1 FROM kob_store.kob_known_tables WHERE table_name = ?1::text AND "
       "table_id::oid IS DISTINCT FROM to_regclass(?2)::oid UNION ALL SELECT 1 FROM "
-      "kob_store.kob_locks WHERE table_id = to_regclass(?2)::oid AND object COLLATE \"C\" <> ?1 "
-      "UNION ALL " +
+      "kob_store.kob_locks WHERE table_id <> 0 AND (table_id = coalesce(to_regclass(?2)::oid, 0)) "
+      "<> (object COLLATE \"C\" = ?1) UNION ALL " +
       changed_columns_sql(" AND table_id = to_regclass(?2) AND table_name = ?1") + " LIMIT 1");
   Statement row = s.database.prepare(changed);
   row.keep_plan();
@@ -324,13 +365,16 @@ int32_t look_for_foreign_changes(Session& s) {
 namespace {
 
 // Has any entry another name than its table? Few have ever changed, and nobody has to be told when
-// none has.
+// none has. A table that this transaction has renamed may have its old name back, and its locks not
+// yet.
 bool have_other_names(Session& s) {
   static const auto& changed = *new std::string(
       changed_tables_sql() +
-      " UNION ALL SELECT table_id FROM kob_store.kob_locks WHERE table_id <> 0 AND object COLLATE "
+      " UNION ALL SELECT table_id FROM kob_store.kob_locks WHERE table_id <> 0 AND (object COLLATE "
       "\"C\" IS DISTINCT FROM " +
-      present_name());
+      present_name() +
+      " OR object IN (SELECT object FROM kob_store.kob_locks WHERE kind = 101 AND session = "
+      "pg_catalog.pg_backend_pid()))");
   return s.database.prepare(changed + " LIMIT 1").step();
 }
 

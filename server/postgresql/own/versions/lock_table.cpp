@@ -190,19 +190,24 @@ int32_t LockStore::know_tables() {
   });
 }
 
-// Who has claimed a name sees to the locks himself when his transaction ends. Those of tables that
-// are gone come first: others may have their names now.
-std::vector<std::pair<std::u16string, std::u16string>> LockTable::find_renamed_tables() const {
-  std::vector<std::pair<std::u16string, std::u16string>> renamed;
+std::vector<LockTable::Table> LockTable::find_tables() const {
+  std::vector<Table> tables;
   Statement row = session_->prepare(
-      std::string("SELECT DISTINCT object, name FROM kob_locks held LEFT JOIN (SELECT c.oid, ") +
+      std::string("SELECT DISTINCT object, name, session = ?1 FROM kob_locks held LEFT JOIN "
+                  "(SELECT c.oid, ") +
       kTableNameSql +
       " AS name FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace) "
-      "present ON present.oid = table_id WHERE kind IN (1, 2) AND table_id <> 0 AND object COLLATE "
-      "\"C\" IS DISTINCT FROM name AND NOT EXISTS (SELECT 1 FROM kob_locks claim WHERE claim.kind "
-      "= 101 AND claim.object = held.object) ORDER BY name NULLS FIRST");
-  while (row.step()) renamed.emplace_back(row.text(0), row.is_null(1) ? u"" : row.text(1));
-  return renamed;
+      "present ON present.oid = table_id WHERE kind IN (1, 2) AND table_id <> 0 AND NOT EXISTS "
+      "(SELECT 1 FROM kob_locks claim WHERE claim.kind = 101 AND claim.object = held.object AND "
+      "claim.session <> ?1)");
+  row.bind(1, int64_t{presence_->place()});
+  while (row.step())
+    tables.push_back({row.text(0), row.is_null(1) ? u"" : row.text(1), row.number(2) != 0});
+  return tables;
+}
+
+int32_t LockTable::follow_tables() {
+  return prepare("SELECT kob_store.kob_follow_locks()").step() ? GXE_SUCCESS : failure();
 }
 
 // The store knows them by their numbers, and foreign_changes.cpp follows them.

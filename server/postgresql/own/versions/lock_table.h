@@ -11,7 +11,6 @@
 #include <functional>
 #include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "own/session/presence.h"
@@ -27,9 +26,14 @@ class LockTable {
     session_ = &session;
     presence_ = &presence;
   }
-  // Tables with locks that SQL has renamed, as the session sees them: the name that the locks have,
-  // and the present one, which is empty when the table is gone.
-  std::vector<std::pair<std::u16string, std::u16string>> find_renamed_tables() const;
+  // Tables with locks, but for those that others have claimed: they see to them.
+  struct Table {
+    std::u16string in_locks, name;  // as the session sees it, and empty when the table is gone
+    bool is_own;                    // else others have the locks
+  };
+  std::vector<Table> find_tables() const;
+  // The locks get the names that their tables have for everybody. Within LockStore::together().
+  int32_t follow_tables();
 
  protected:
   int32_t open();

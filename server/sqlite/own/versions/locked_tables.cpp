@@ -11,7 +11,6 @@
 #include <utility>
 #include <vector>
 
-#include "base/system/decimal.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
@@ -40,11 +39,9 @@ Names names_of(const KnownTables& tables) {
   return names;
 }
 
-// The old and the new name; the new one is empty for a table that is gone. VACUUM gives tables
-// other places, also those that others had: then those that are still there by their names have
-// stayed.
-using Moved = std::vector<std::pair<std::u16string, std::u16string>>;
-Moved moved_tables(const KnownTables& before, const KnownTables& now) {
+// VACUUM gives tables other places, also those that others had: then those that are still there by
+// their names have stayed.
+RenamedTables renamed_tables(const KnownTables& before, const KnownTables& now) {
   const Names old_names = names_of(before), names = names_of(now);
   const auto has = [](const Names& all, const std::u16string& name) {
     return all.contains(to_utf8(name));
@@ -52,34 +49,26 @@ Moved moved_tables(const KnownTables& before, const KnownTables& now) {
   const bool have_other_places = std::ranges::any_of(before.names, [&](const auto& table) {
     return has(names, table.second) && !now.names.contains(table.first);
   });
-  Moved moved;
+  RenamedTables renamed;
   for (const auto& [place, name] : before.names) {
     const auto same = now.names.find(place);
     const bool is_there = has(names, name);
     const bool is_renamed = same != now.names.end() && !is_same_name(same->second, name) &&
                             !(is_there && have_other_places && has(old_names, same->second));
-    if (is_renamed || !is_there) moved.push_back({name, is_renamed ? same->second : u""});
+    if (is_renamed || !is_there) renamed.push_back({name, is_renamed ? same->second : u""});
   }
-  return moved;
+  return renamed;
 }
 
-int32_t rename_locks(Session& s, const std::u16string& from, const std::u16string& to) {
-  for (const LockStore::Whose whose : {LockStore::kOwn, LockStore::kOthers})
-    if (int32_t status =
-            to.empty() ? s.locks.forget_table(from, whose) : s.locks.rename_table(from, to, whose))
-      return status;
-  return GXE_SUCCESS;
-}
-
-// Two may have exchanged their names: so the locks first get one that no table has.
-int32_t follow(Session& s, const Moved& moved) {
-  int32_t status = GXE_SUCCESS;
-  const auto between = [](size_t i) { return u"kob_renamed_" + decimal(i); };
-  for (size_t i = 0; i < moved.size() && !status; ++i)
-    status = rename_locks(s, moved[i].first, between(i));
-  for (size_t i = 0; i < moved.size() && !status; ++i)
-    status = rename_locks(s, between(i), moved[i].second);
-  return status;
+int32_t follow(Session& s, const RenamedTables& renamed) {
+  return move_locks(renamed, [&s](std::u16string_view from, std::u16string_view to) {
+    int32_t status = GXE_SUCCESS;
+    for (const LockStore::Whose whose : {LockStore::kOwn, LockStore::kOthers})
+      if (!status)
+        status =
+            to.empty() ? s.locks.forget_table(from, whose) : s.locks.rename_table(from, to, whose);
+    return status;
+  });
 }
 
 // --- The list beside the locks ---
@@ -128,7 +117,7 @@ void follow_locked_tables(Session& s) {
     KnownTables known;
     const KnownTables present = present_tables(s);
     int32_t status = recall(s.locks, &known);
-    if (!status && !known.names.empty()) status = follow(s, moved_tables(known, present));
+    if (!status && !known.names.empty()) status = follow(s, renamed_tables(known, present));
     return status ? status : remember(s.locks, present);
   });
 }
