@@ -220,6 +220,7 @@ TEST_F(DeclaredTypes, CompareBlanksOfBothSides) {
       {"x, (SELECT k AS same FROM t) y WHERE v = same", 2},
       {"t, x WHERE nullif(t, k) IS NULL", 1},
       {"x WHERE CAST(t AS char(6)) = v", 2},
+      {"t, x WHERE coalesce(nullif(k, 'cd'), t) = 'ab'", 6},
       {"(SELECT k FROM t UNION SELECT t FROM x) y", 2},
       {"w", 2},
   };

@@ -63,6 +63,7 @@ void meet(const SqlExpression& comparison, const SqlExpression& a, const SqlExpr
   if ((first == Blanks::kPadded) == (second == Blanks::kPadded)) return;
   const SqlExpression& padded = first == Blanks::kPadded ? a : b;
   const SqlExpression& other = first == Blanks::kPadded ? b : a;
+  if (!choices(padded).empty()) trim(padded, edits);  // "coalesce(town, told)" may be a text
   switch (first == Blanks::kPadded ? second : first) {
     case Blanks::kVarying:
       return trim(other, edits);
