@@ -120,7 +120,8 @@ GX_API int32_t GX_rasbandinfo_get_stats_histogram(GX_RASBANDINFO* rasterband, in
                                                   double** histogram);
 GX_API void GX_rasbandinfo_free_stats_histogram(double* bin_table, double* histogram);
 
-/* How the band lies on the ground: pairs of transformations, of which each may be null. */
+/* How the band lies on the ground: pairs of transformations, of which each may be null. `count` is
+ * the number of pairs, so the list has twice as many. */
 GX_API int32_t GX_rasbandinfo_set_transform_list(GX_RASBANDINFO* rasterband,
                                                  const GX_TRANSFORMINFO* const* transform_list,
                                                  int32_t count);

@@ -235,10 +235,10 @@ GX_API int32_t GX_state_trim_tree64(GX_CONNECTION* handle, int64_t low_state_id,
 GX_API int32_t GX_state_trim_tree(GX_CONNECTION* handle, int32_t low_state_id,
                                   int32_t high_state_id);
 
-/* Takes out of the tree what no version needs. Option 2 does it for one table. When others have
- * changed a table so that it doesn't take a row any more, its edits stay where they are, and the
- * other tables are tidied all the same: the status is that of the first such table, and
- * GX_connection_get_ext_error tells it with the row. */
+/* Takes out of the tree what no version needs. When others have changed a table so that it doesn't
+ * take a row any more, its edits stay where they are, and the other tables are tidied all the same:
+ * the status is that of the first such table, and GX_connection_get_ext_error tells it with the
+ * row. Options, as 2 for one table, are for another DBMS: all but 0 give GXE_NOT_IMPLEMENTED. */
 GX_API int32_t GX_state_compress_tree(GX_CONNECTION* handle);
 GX_API int32_t GX_state_compress_tree_with_options(GX_CONNECTION* handle, int32_t options,
                                                    const WChar* table);
