@@ -1,6 +1,10 @@
 #include "own/sql/compared_blanks.h"
 
 #include <algorithm>
+#include <optional>
+#include <set>
+#include <string_view>
+#include <utility>
 
 #include "own/sql/expression_types.h"
 #include "own/sql/known_tables.h"
@@ -19,79 +23,181 @@ using Kind = SqlExpression::Kind;
 // meets.
 enum class Blanks { kAny, kPadded, kVarying, kCounted };
 
-Blanks blanks_of(const SqlExpression& e, ExpressionTypes& types);
+bool is_null_if(const SqlExpression& e) {
+  return e.calls("nullif") && e.parts.size() == 2;
+}
 
-Blanks blanks_of(const Expressions& all, ExpressionTypes& types) {
+// Where a value comes from that a function or CASE gives as it is. The first one says what all of
+// them are: of a CASE that is what stands behind ELSE.
+Expressions sources(const SqlExpression& e) {
+  if (is_null_if(e)) return {&e.parts[0], &e.parts[1]};
+  Expressions all = choices(e);
+  const bool has_else = e.kind == Kind::kCase && e.parts.size() % 2 == 0;
+  if (has_else) std::ranges::rotate(all, all.end() - 1);
+  return all;
+}
+
+std::string trimmed(const SqlExpression& e) {
+  return "rtrim(" + std::string(e.text) + ", ' ')";
+}
+
+class ComparedBlanks {
+ public:
+  ComparedBlanks(ExpressionTypes& types, SqlEdits* edits) : types_(types), edits_(*edits) {}
+
+  void look_at(const SqlExpression& e);
+  // "SELECT town FROM parcels UNION SELECT name FROM towns" has the type of the first one.
+  void unite(const Expressions& all);
+
+ private:
+  // A char(n), and what it meets.
+  struct Meeting {
+    const SqlExpression *padded, *other;
+    Blanks blanks;  // of the other one
+    bool are_columns() const { return padded->kind == Kind::kName && other->kind == Kind::kName; }
+  };
+
+  bool may_be_padded(const SqlExpression& e);
+  Blanks blanks_of(const SqlExpression& e);
+  Blanks blanks_of(const Expressions& all);
+  Blanks blanks_of_null_if(const SqlExpression& e);
+  std::optional<Meeting> meeting(const SqlExpression& a, const SqlExpression& b);
+  static std::string found_by_other(const Meeting& met);
+  bool meet_apart(const SqlExpression& in);
+  void meet(const SqlExpression& comparison, const SqlExpression& a, const SqlExpression& b);
+  void compare_null(const SqlExpression& a, const SqlExpression& b);
+  void change(const SqlExpression& e, const char* before, const char* behind);
+  void trim(const SqlExpression& e);
+
+  ExpressionTypes& types_;
+  SqlEdits& edits_;
+  std::set<std::pair<const SqlExpression*, std::string_view>> changed_;
+};
+
+// Asks for no types: those of numbers go by their rows.
+bool ComparedBlanks::may_be_padded(const SqlExpression& e) {
+  if (e.kind == Kind::kCast) return is_padded(e.word);
+  if (e.kind == Kind::kSelect) return may_be_padded(e.query->selects[0]->items[0].value);
+  if (e.kind != Kind::kName)
+    return std::ranges::any_of(sources(e), [this](const auto* one) { return may_be_padded(*one); });
+  const std::string declared = types_.declaration(e);
+  return declared.empty() ? !types_.holds_anything(e) : is_padded(declared);
+}
+
+Blanks ComparedBlanks::blanks_of(const Expressions& all) {
   for (const SqlExpression* one : all)
-    if (const Blanks blanks = blanks_of(*one, types); blanks != Blanks::kAny) return blanks;
+    if (const Blanks blanks = blanks_of(*one); blanks != Blanks::kAny) return blanks;
   return Blanks::kAny;
 }
 
-Blanks blanks_of(const SqlExpression& e, ExpressionTypes& types) {
+Blanks ComparedBlanks::blanks_of(const SqlExpression& e) {
   if (e.kind == Kind::kText || e.kind == Kind::kMarker) return Blanks::kAny;
-  if (e.kind == Kind::kSelect) return blanks_of({&e.query->selects[0]->items[0].value}, types);
-  if (const Expressions all = choices(e); !all.empty()) return blanks_of(all, types);
-  const std::string declared = e.kind == Kind::kName   ? types.declaration(e)
+  if (e.kind == Kind::kSelect) return blanks_of({&e.query->selects[0]->items[0].value});
+  if (const Expressions all = sources(e); !all.empty() && !is_null_if(e)) return blanks_of(all);
+  const std::string declared = e.kind == Kind::kName   ? types_.declaration(e)
                                : e.kind == Kind::kCast ? std::string(e.word)
                                                        : "";
-  const ExpressionType type = types.of(e);
+  const ExpressionType type = types_.of(e);
   if (!has_letters(type.kob_type)) return Blanks::kAny;
+  if (is_null_if(e)) return blanks_of_null_if(e);
   if (type.meaning == Meaning::kPadded || (e.kind == Kind::kCast && is_padded(declared)))
     return Blanks::kPadded;
   const bool is_given = e.kind == Kind::kName && type.size < roomy(type.kob_type).size;
   return is_given || has_letters_of(declared, "var") ? Blanks::kVarying : Blanks::kCounted;
 }
 
-void trim(const SqlExpression& e, SqlEdits* edits) {
-  if (e.kind != Kind::kSelect) return edits->surround(e.text, "rtrim(", ", ' ')");
-  for (const auto& select : e.query->selects) trim(select->items[0].value, edits);
+// It gives what it has compared, as which a varchar is a text.
+Blanks ComparedBlanks::blanks_of_null_if(const SqlExpression& e) {
+  const std::optional<Meeting> met = meeting(e.parts[0], e.parts[1]);
+  const bool is_padded =
+      met ? met->blanks != Blanks::kCounted : blanks_of(e.parts[0]) == Blanks::kPadded;
+  return is_padded ? Blanks::kPadded : Blanks::kCounted;
 }
 
-// Either column may have an index, and each goes by its own order.
-void find_by_both(const SqlExpression& equation, const SqlExpression& padded,
-                  const SqlExpression& other, SqlEdits* edits) {
-  const std::string code(padded.text), text(other.text);
-  edits->replace(equation.text,
-                 "(" + code + " = " + text + " AND (" + text + ") COLLATE BINARY = " + code + ")");
+auto ComparedBlanks::meeting(const SqlExpression& a, const SqlExpression& b)
+    -> std::optional<Meeting> {
+  const bool has_number = a.kind == Kind::kNumber || b.kind == Kind::kNumber;
+  if (has_number || (!may_be_padded(a) && !may_be_padded(b))) return std::nullopt;
+  const Blanks first = blanks_of(a), second = blanks_of(b);
+  if ((first == Blanks::kPadded) == (second == Blanks::kPadded)) return std::nullopt;
+  return first == Blanks::kPadded ? Meeting{&a, &b, second} : Meeting{&b, &a, first};
+}
+
+// Each side only once, though it may meet many.
+void ComparedBlanks::change(const SqlExpression& e, const char* before, const char* behind) {
+  if (changed_.emplace(&e, behind).second) edits_.surround(e.text, before, behind);
+}
+
+void ComparedBlanks::trim(const SqlExpression& e) {
+  if (e.kind != Kind::kSelect) return change(e, "rtrim(", ", ' ')");
+  for (const auto& select : e.query->selects) trim(select->items[0].value);
+}
+
+// What an index of the other column finds. A varchar may have blanks behind the code, which come
+// before '!'. Hardly any has them: who plans a join has to know that.
+std::string ComparedBlanks::found_by_other(const Meeting& met) {
+  const std::string other(met.other->text), code = trimmed(*met.padded);
+  if (met.blanks == Blanks::kCounted) return other + " = " + code;
+  return "(" + other + " = " + code + " OR likelihood(" + other + " > " + code + ", 0.0) AND " +
+         other + " < " + code + " || '!')";
+}
+
+// "name IN (town, told)": IN goes by its left side, and the name meets each of them in its own way.
+bool ComparedBlanks::meet_apart(const SqlExpression& in) {
+  const SqlExpression& other = in.parts[0];
+  const bool is_negated = Tokens({other.text.end(), in.text.end()}).is("NOT");
+  std::string codes;
+  for (const SqlExpression& one : in.parts[1].parts) {
+    const std::optional<Meeting> met = meeting(other, one);
+    if (!met || met->padded == &other || met->blanks == Blanks::kCounted) continue;
+    const std::string code = met->are_columns() ? std::string(one.text) : trimmed(one),
+                      found = met->are_columns() ? " AND " + found_by_other(*met) : "";
+    codes += (is_negated ? " AND NOT (" : " OR (") + trimmed(other) + " = " + code + found + ")";
+  }
+  // What is bound has one place.
+  if (codes.empty() || codes.find('?') != codes.npos) return false;
+  edits_.surround(in.text, "(", codes + ")");
+  return true;
 }
 
 // What a comparison has on both sides, or one of the pairs that it has.
-void meet(const SqlExpression& comparison, const SqlExpression& a, const SqlExpression& b,
-          ExpressionTypes& types, SqlEdits* edits) {
+void ComparedBlanks::meet(const SqlExpression& comparison, const SqlExpression& a,
+                          const SqlExpression& b) {
   if (a.is("COLLATE") || b.is("COLLATE")) return;
-  const Blanks first = blanks_of(a, types), second = blanks_of(b, types);
-  if ((first == Blanks::kPadded) == (second == Blanks::kPadded)) return;
-  const SqlExpression& padded = first == Blanks::kPadded ? a : b;
-  const SqlExpression& other = first == Blanks::kPadded ? b : a;
-  if (!choices(padded).empty()) trim(padded, edits);  // "coalesce(town, told)" may be a text
-  switch (first == Blanks::kPadded ? second : first) {
-    case Blanks::kVarying:
-      return trim(other, edits);
-    case Blanks::kCounted:
-      if (comparison.is("=") && &a == comparison.parts.data() && a.kind == Kind::kName &&
-          b.kind == Kind::kName)
-        return find_by_both(comparison, padded, other, edits);
-      return edits->surround(a.text, "(", ") COLLATE BINARY");  // IN goes by its left side
-    default:
-      if (other.kind == Kind::kMarker || other.word.ends_with(" '")) trim(other, edits);
-  }
+  const std::optional<Meeting> met = meeting(a, b);
+  const bool has_indexes = met && met->are_columns() && comparison.is("=");
+  if (has_indexes) edits_.surround(comparison.text, "(", " AND " + found_by_other(*met) + ")");
+  for (const SqlExpression* side : {&a, &b})  // "coalesce(town, told)" may be a text
+    if (!sources(*side).empty() && may_be_padded(*side) && blanks_of(*side) == Blanks::kPadded)
+      trim(*side);
+  if (!met) return;
+  const SqlExpression& other = *met->other;
+  const bool has_blanks = other.kind == Kind::kMarker || other.word.ends_with(" '");
+  if (met->blanks == Blanks::kVarying || (met->blanks == Blanks::kAny && has_blanks)) trim(other);
+  if (met->blanks != Blanks::kCounted) return;
+  if (!has_indexes) change(a, "(", ") COLLATE BINARY");
+  if (has_indexes && met->other == &a) change(a, "(", ") COLLATE RTRIM");
 }
 
 // "nullif(name, town)", which gives the name as it is.
-void compare_null(const SqlExpression& a, const SqlExpression& b, ExpressionTypes& types,
-                  SqlEdits* edits) {
-  const Blanks first = blanks_of(a, types), second = blanks_of(b, types);
-  if (std::max(first, second) > Blanks::kPadded && std::min(first, second) == Blanks::kPadded)
-    edits->surround(
-        a.text, "(",
-        std::max(first, second) == Blanks::kCounted ? ") COLLATE BINARY" : ") COLLATE RTRIM");
+void ComparedBlanks::compare_null(const SqlExpression& a, const SqlExpression& b) {
+  const std::optional<Meeting> met = meeting(a, b);
+  if (met && met->blanks > Blanks::kPadded)
+    change(a, "(", met->blanks == Blanks::kCounted ? ") COLLATE BINARY" : ") COLLATE RTRIM");
 }
 
-// "SELECT town FROM parcels UNION SELECT name FROM towns" has the type of the first one.
-void unite(const Expressions& all, ExpressionTypes& types, SqlEdits* edits) {
-  if (blanks_of(all, types) != Blanks::kPadded) return;
+void ComparedBlanks::look_at(const SqlExpression& e) {
+  if (e.kind == Kind::kCast && is_padded(e.word)) trim(e);
+  if (is_null_if(e)) compare_null(e.parts[0], e.parts[1]);
+  if (e.is("IN") && meet_apart(e)) return;
+  visit_pairs(e, [&](const SqlExpression& a, const SqlExpression& b) { meet(e, a, b); });
+}
+
+void ComparedBlanks::unite(const Expressions& all) {
+  const auto may_be = [this](const SqlExpression* one) { return may_be_padded(*one); };
+  if (std::ranges::none_of(all, may_be) || blanks_of(all) != Blanks::kPadded) return;
   for (const SqlExpression* one : all)
-    if (blanks_of(*one, types) > Blanks::kPadded) trim(*one, edits);
+    if (blanks_of(*one) > Blanks::kPadded) trim(*one);
 }
 
 }  // namespace
@@ -99,18 +205,12 @@ void unite(const Expressions& all, ExpressionTypes& types, SqlEdits* edits) {
 std::string with_compared_blanks(Session& s, const WordedText& text) {
   const SqlStatement& statement = text.tree();
   if (!statement.is_whole()) return {};
-  ExpressionTypes& types = text.types(s);
   SqlEdits edits(text.sql());
-  visit(statement, [&](const SqlExpression& e) {
-    if (e.kind == Kind::kCast && is_padded(e.word)) edits.surround(e.text, "rtrim(", ", ' ')");
-    if (e.calls("nullif") && e.parts.size() == 2)
-      compare_null(e.parts[0], e.parts[1], types, &edits);
-    visit_pairs(
-        e, [&](const SqlExpression& a, const SqlExpression& b) { meet(e, a, b, types, &edits); });
-  });
+  ComparedBlanks blanks(text.types(s), &edits);
+  visit(statement, [&](const SqlExpression& e) { blanks.look_at(e); });
   for (const SqlQuery* query : queries_of(statement))
     if (query->is_distinct)
-      for (const Expressions& all : united_columns(*query)) unite(all, types, &edits);
+      for (const Expressions& all : united_columns(*query)) blanks.unite(all);
   edits.keep_names(statement);
   return edits.changed_text();
 }
