@@ -215,6 +215,9 @@ TEST_F(DeclaredTypes, CompareBlanksOfBothSides) {
       {"t, x WHERE k < t", 2},
       {"t, x WHERE (k, id) = (t, n)", 0},
       {"x WHERE v IN (SELECT k FROM t)", 2},
+      {"x WHERE v IN (SELECT coalesce(k, t) FROM t, x)", 2},
+      {"x WHERE v NOT IN (SELECT k FROM t WHERE id = 1)", 1},
+      {"x WHERE v = (SELECT k FROM t WHERE id = 1) AND n > 1", 1},
       {"x WHERE t IN (SELECT k FROM t)", 1},
       {"t, x WHERE v IN (k, t)", 4},
       {"t, x WHERE v NOT IN (k, 'x')", 2},
@@ -253,6 +256,8 @@ TEST_F(DeclaredTypes, FindWhatHasOtherBlanksByIndexes) {
       {"SELECT k FROM x LEFT JOIN t ON t = k", "ks (k=?)"},
       {"SELECT n FROM w WHERE id = 5", "vs (v=?)"},
       {"SELECT k FROM t, x WHERE v IN (k, 'x') AND id = 5", "vs (v=?)"},
+      {"SELECT n FROM x WHERE n > 5 AND v IN (SELECT k FROM t)", "x USING COVERING INDEX vs (v=?"},
+      {"DELETE FROM x WHERE v = (SELECT k FROM t WHERE id = 5)", "x USING INDEX vs (v=?)"},
       {"UPDATE t SET id = (SELECT n FROM x WHERE v = k AND x.n = t.n)", "vs (v=? AND n=?)"},
       {"DELETE FROM t WHERE EXISTS (SELECT 1 FROM x WHERE (k, t.n) = (v, x.n))", "vs (v=?"},
   };

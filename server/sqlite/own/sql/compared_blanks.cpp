@@ -13,6 +13,7 @@
 #include "own/sql/type_rules.h"
 #include "own/sql/worded_text.h"
 #include "server/store/database/sql_tokens.h"
+#include "server/store/session/session.h"
 
 namespace kob::store {
 namespace {
@@ -37,13 +38,29 @@ Expressions sources(const SqlExpression& e) {
   return all;
 }
 
-std::string trimmed(const SqlExpression& e) {
-  return "rtrim(" + std::string(e.text) + ", ' ')";
+std::string trimmed(std::string_view value) {
+  return "rtrim(" + std::string(value) + ", ' ')";
+}
+
+// What an index of the other column finds. A varchar may have blanks behind the code, which come
+// before '!'. Hardly any has them: who plans a join has to know that.
+std::string found_by_other(std::string_view padded, std::string_view column, Blanks blanks) {
+  const std::string other(column), code = trimmed(padded);
+  if (blanks == Blanks::kCounted) return other + " = " + code;
+  return "(" + other + " = " + code + " OR likelihood(" + other + " > " + code + ", 0.0) AND " +
+         other + " < " + code + " || '!')";
+}
+
+// Does it hold wherever the condition does? There what is unknown counts as what is false.
+bool demands(const SqlExpression& condition, const SqlExpression& e) {
+  const auto does = [&](const SqlExpression& part) { return demands(part, e); };
+  return &condition == &e || (condition.is("AND") && std::ranges::any_of(condition.parts, does));
 }
 
 class ComparedBlanks {
  public:
-  ComparedBlanks(ExpressionTypes& types, SqlEdits* edits) : types_(types), edits_(*edits) {}
+  ComparedBlanks(Session& s, const WordedText& text, SqlEdits* edits)
+      : s_(s), text_(text), types_(text.types(s)), edits_(*edits) {}
 
   void look_at(const SqlExpression& e);
   // "SELECT town FROM parcels UNION SELECT name FROM towns" has the type of the first one.
@@ -62,13 +79,17 @@ class ComparedBlanks {
   Blanks blanks_of(const Expressions& all);
   Blanks blanks_of_null_if(const SqlExpression& e);
   std::optional<Meeting> meeting(const SqlExpression& a, const SqlExpression& b);
-  static std::string found_by_other(const Meeting& met);
+  const SqlTable* table_of(const SqlExpression& name);
+  bool is_run_once(const SqlExpression& select);
+  bool meet_by_index(const SqlExpression& comparison);
   bool meet_apart(const SqlExpression& in);
   void meet(const SqlExpression& comparison, const SqlExpression& a, const SqlExpression& b);
   void compare_null(const SqlExpression& a, const SqlExpression& b);
   void change(const SqlExpression& e, const char* before, const char* behind);
   void trim(const SqlExpression& e);
 
+  Session& s_;
+  const WordedText& text_;
   ExpressionTypes& types_;
   SqlEdits& edits_;
   std::set<std::pair<const SqlExpression*, std::string_view>> changed_;
@@ -133,15 +154,6 @@ void ComparedBlanks::trim(const SqlExpression& e) {
   for (const auto& select : e.query->selects) trim(select->items[0].value);
 }
 
-// What an index of the other column finds. A varchar may have blanks behind the code, which come
-// before '!'. Hardly any has them: who plans a join has to know that.
-std::string ComparedBlanks::found_by_other(const Meeting& met) {
-  const std::string other(met.other->text), code = trimmed(*met.padded);
-  if (met.blanks == Blanks::kCounted) return other + " = " + code;
-  return "(" + other + " = " + code + " OR likelihood(" + other + " > " + code + ", 0.0) AND " +
-         other + " < " + code + " || '!')";
-}
-
 // "name IN (town, told)": IN goes by its left side, and the name meets each of them in its own way.
 bool ComparedBlanks::meet_apart(const SqlExpression& in) {
   const SqlExpression& other = in.parts[0];
@@ -150,13 +162,63 @@ bool ComparedBlanks::meet_apart(const SqlExpression& in) {
   for (const SqlExpression& one : in.parts[1].parts) {
     const std::optional<Meeting> met = meeting(other, one);
     if (!met || met->padded == &other || met->blanks == Blanks::kCounted) continue;
-    const std::string code = met->are_columns() ? std::string(one.text) : trimmed(one),
-                      found = met->are_columns() ? " AND " + found_by_other(*met) : "";
-    codes += (is_negated ? " AND NOT (" : " OR (") + trimmed(other) + " = " + code + found + ")";
+    codes += (is_negated ? " AND NOT (" : " OR (") + trimmed(other.text) + " = ";
+    codes += met->are_columns() ? std::string(one.text) + " AND " +
+                                      found_by_other(one.text, other.text, met->blanks) + ")"
+                                : trimmed(one.text) + ")";
   }
   // What is bound has one place.
   if (codes.empty() || codes.find('?') != codes.npos) return false;
   edits_.surround(in.text, "(", codes + ")");
+  return true;
+}
+
+// The one of the tables around it that has the column, where its name tells that.
+const SqlTable* ComparedBlanks::table_of(const SqlExpression& name) {
+  const std::string owner = unquoted(owner_in(name.word));
+  for (const SqlTable& table : name.scope->tables) {
+    const bool is_it = owner.empty() ? name.scope->tables.size() == 1
+                                     : is_same_word(unquoted(table.called()), owner);
+    if (is_it && !table.query && table.arguments.empty() &&
+        types_.of_column(*name.scope, table, column_in(name.word)).kob_type)
+      return &table;
+  }
+  return nullptr;
+}
+
+// Or does it go by the rows of the tables around it? Those of a trigger stay.
+bool ComparedBlanks::is_run_once(const SqlExpression& select) {
+  const std::string rows(text_.rows_around());
+  return s_.database
+      .prepare("SELECT 1 IN " + std::string(select.text) + (rows.empty() ? "" : " FROM " + rows))
+      .ok();
+}
+
+// "code IN (SELECT town FROM parcels)", where the code is a varchar: an index of its table finds
+// those of the codes that are a town.
+bool ComparedBlanks::meet_by_index(const SqlExpression& comparison) {
+  if (!comparison.is("IN") && !comparison.is("=")) return false;
+  const SqlExpression &code = comparison.parts[0], &towns = comparison.parts[1];
+  if (code.kind != Kind::kName || !code.scope || towns.kind != Kind::kSelect) return false;
+  const std::string_view between(code.text.end(), towns.text.begin());
+  const std::optional<Meeting> met = meeting(code, towns);
+  const auto does = [&](const SqlExpression& condition) { return demands(condition, comparison); };
+  if (!met || met->other != &code || met->blanks != Blanks::kVarying || Tokens(between).is("NOT") ||
+      std::ranges::none_of(code.scope->conditions, does))
+    return false;
+  const SqlTable* const table = table_of(code);
+  if (!table || !is_run_once(towns)) return false;
+  const std::string column = "kob_codes." + std::string(column_in(code.word)),
+                    town = "kob_towns.town";
+  const bool is_one = comparison.is("=");
+  edits_.replace(between, " IN ");
+  edits_.surround(
+      towns.text, is_one ? "(WITH kob_towns (town) AS (SELECT " : "(WITH kob_towns (town) AS ",
+      (is_one ? ") SELECT " : " SELECT ") + column + " FROM " + std::string(table->text) +
+          " AS kob_codes JOIN kob_towns ON " + trimmed(column) + " = " + town + " AND " +
+          found_by_other(town, column, met->blanks) + ")");
+  const SqlQuery& query = *towns.query;
+  if (query.selects.size() > 1 || query.selects[0]->items[0].value.kind != Kind::kName) trim(towns);
   return true;
 }
 
@@ -166,7 +228,10 @@ void ComparedBlanks::meet(const SqlExpression& comparison, const SqlExpression& 
   if (a.is("COLLATE") || b.is("COLLATE")) return;
   const std::optional<Meeting> met = meeting(a, b);
   const bool has_indexes = met && met->are_columns() && comparison.is("=");
-  if (has_indexes) edits_.surround(comparison.text, "(", " AND " + found_by_other(*met) + ")");
+  if (has_indexes)
+    edits_.surround(
+        comparison.text, "(",
+        " AND " + found_by_other(met->padded->text, met->other->text, met->blanks) + ")");
   for (const SqlExpression* side : {&a, &b})  // "coalesce(town, told)" may be a text
     if (!sources(*side).empty() && may_be_padded(*side) && blanks_of(*side) == Blanks::kPadded)
       trim(*side);
@@ -181,15 +246,14 @@ void ComparedBlanks::meet(const SqlExpression& comparison, const SqlExpression& 
 
 // "nullif(name, town)", which gives the name as it is.
 void ComparedBlanks::compare_null(const SqlExpression& a, const SqlExpression& b) {
-  const std::optional<Meeting> met = meeting(a, b);
-  if (met && met->blanks > Blanks::kPadded)
+  if (const std::optional<Meeting> met = meeting(a, b))
     change(a, "(", met->blanks == Blanks::kCounted ? ") COLLATE BINARY" : ") COLLATE RTRIM");
 }
 
 void ComparedBlanks::look_at(const SqlExpression& e) {
   if (e.kind == Kind::kCast && is_padded(e.word)) trim(e);
   if (is_null_if(e)) compare_null(e.parts[0], e.parts[1]);
-  if (e.is("IN") && meet_apart(e)) return;
+  if (meet_by_index(e) || (e.is("IN") && meet_apart(e))) return;
   visit_pairs(e, [&](const SqlExpression& a, const SqlExpression& b) { meet(e, a, b); });
 }
 
@@ -206,7 +270,7 @@ std::string with_compared_blanks(Session& s, const WordedText& text) {
   const SqlStatement& statement = text.tree();
   if (!statement.is_whole()) return {};
   SqlEdits edits(text.sql());
-  ComparedBlanks blanks(text.types(s), &edits);
+  ComparedBlanks blanks(s, text, &edits);
   visit(statement, [&](const SqlExpression& e) { blanks.look_at(e); });
   for (const SqlQuery* query : queries_of(statement))
     if (query->is_distinct)

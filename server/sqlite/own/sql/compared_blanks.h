@@ -13,6 +13,8 @@
 //
 //   town = name     (town = rtrim(name, ' ') AND (name = rtrim(town, ' ') OR ...))
 //   town = told     (town = told AND told = rtrim(town, ' '))
+//
+// And "name IN (SELECT town ...)" asks the table of the name which names are a town.
 #ifndef KOB_SERVER_SQLITE_OWN_SQL_COMPARED_BLANKS_H_
 #define KOB_SERVER_SQLITE_OWN_SQL_COMPARED_BLANKS_H_
 

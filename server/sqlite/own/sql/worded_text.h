@@ -21,6 +21,7 @@ class WordedText {
       : given_(sql), rows_around_(rows_around) {}
   WordedText(const WordedText&) = delete;
 
+  std::string_view rows_around() const { return rows_around_; }
   std::string_view sql() const { return own_.empty() ? given_ : std::string_view(own_); }
   // Of what stands behind EXPLAIN.
   const SqlStatement& tree() const {
