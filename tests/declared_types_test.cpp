@@ -265,6 +265,18 @@ TEST_F(DeclaredTypes, FindWhatHasOtherBlanksByIndexes) {
     const std::string plan = plan_of(statement);
     EXPECT_NE(plan.find(index), plan.npos) << statement << plan;
   }
+  // SQLite makes one by itself, as long as that finds all.
+  ASSERT_EQ(run("CREATE TABLE y (v varchar(9))"), 0);
+  ASSERT_EQ(run("INSERT INTO t (k) VALUES ('ab')"), 0);
+  for (const char* from : {"t LEFT JOIN y ON v = k", "t LEFT JOIN (SELECT v FROM y) z ON k = v"}) {
+    const std::string joined = "SELECT count(v) FROM " + std::string(from);
+    ASSERT_EQ(run("DELETE FROM y"), 0);
+    for (int32_t count = 1; const char* value : {"'ab'", "'ab  '"}) {
+      ASSERT_EQ(run(("INSERT INTO y VALUES (" + std::string(value) + ")").c_str()), 0);
+      EXPECT_EQ(plan_of(joined).find("AUTOMATIC") != std::string::npos, count == 1) << joined;
+      EXPECT_EQ(number(joined.c_str()), count++) << joined;
+    }
+  }
 }
 
 TEST_F(DeclaredTypes, AreNotLikeThoseOfATable) {

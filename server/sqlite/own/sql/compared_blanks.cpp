@@ -8,6 +8,8 @@
 
 #include "own/sql/expression_types.h"
 #include "own/sql/known_tables.h"
+#include "own/sql/own_file.h"
+#include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
 #include "own/sql/type_rules.h"
@@ -51,20 +53,33 @@ std::string found_by_other(std::string_view padded, std::string_view column, Bla
          other + " < " + code + " || '!')";
 }
 
-// Does it hold wherever the condition does? There what is unknown counts as what is false.
 bool demands(const SqlExpression& condition, const SqlExpression& e) {
   const auto does = [&](const SqlExpression& part) { return demands(part, e); };
   return &condition == &e || (condition.is("AND") && std::ranges::any_of(condition.parts, does));
 }
 
+// Have all rows to meet it? There what is unknown counts as what is false.
+bool is_demanded(const SqlExpression& e, const SqlSelect& select) {
+  const auto does = [&](const SqlExpression& condition) { return demands(condition, e); };
+  return std::ranges::any_of(select.conditions, does);
+}
+
+bool is_left_joined(const SqlTable& table, const SqlSelect& select) {
+  const bool is_first = &table == select.tables.data();
+  return !is_first && has_word({(&table - 1)->text.end(), table.text.begin()}, "LEFT");
+}
+
 class ComparedBlanks {
  public:
-  ComparedBlanks(Session& s, const WordedText& text, SqlEdits* edits)
-      : s_(s), text_(text), types_(text.types(s)), edits_(*edits) {}
+  // `is_kept`: by a definition, whose tables may get other indexes.
+  ComparedBlanks(Session& s, const WordedText& text, bool is_kept, SqlEdits* edits)
+      : s_(s), text_(text), is_kept_(is_kept), types_(text.types(s)), edits_(*edits) {}
 
   void look_at(const SqlExpression& e);
   // "SELECT town FROM parcels UNION SELECT name FROM towns" has the type of the first one.
   void unite(const Expressions& all);
+  // See Wording.
+  std::string unless() const { return unless_.empty() ? "" : "SELECT 1 WHERE " + unless_; }
 
  private:
   // A char(n), and what it meets.
@@ -80,6 +95,8 @@ class ComparedBlanks {
   Blanks blanks_of_null_if(const SqlExpression& e);
   std::optional<Meeting> meeting(const SqlExpression& a, const SqlExpression& b);
   const SqlTable* table_of(const SqlExpression& name);
+  bool is_as_text(const SqlExpression& name);
+  bool has_index(const SqlTable& table, const SqlExpression& name);
   bool is_run_once(const SqlExpression& select);
   bool meet_by_index(const SqlExpression& comparison);
   bool meet_apart(const SqlExpression& in);
@@ -90,9 +107,11 @@ class ComparedBlanks {
 
   Session& s_;
   const WordedText& text_;
+  const bool is_kept_;
   ExpressionTypes& types_;
   SqlEdits& edits_;
   std::set<std::pair<const SqlExpression*, std::string_view>> changed_;
+  std::string unless_;
 };
 
 // Asks for no types: those of numbers go by their rows.
@@ -173,24 +192,50 @@ bool ComparedBlanks::meet_apart(const SqlExpression& in) {
   return true;
 }
 
-// The one of the tables around it that has the column, where its name tells that.
+// The one of the tables around it that has the column.
 const SqlTable* ComparedBlanks::table_of(const SqlExpression& name) {
   const std::string owner = unquoted(owner_in(name.word));
-  for (const SqlTable& table : name.scope->tables) {
-    const bool is_it = owner.empty() ? name.scope->tables.size() == 1
-                                     : is_same_word(unquoted(table.called()), owner);
-    if (is_it && !table.query && table.arguments.empty() &&
+  for (const SqlTable& table : name.scope->tables)
+    if ((owner.empty() || is_same_word(unquoted(table.called()), owner)) &&
+        table.arguments.empty() &&
         types_.of_column(*name.scope, table, column_in(name.word)).kob_type)
       return &table;
-  }
   return nullptr;
+}
+
+// "parcels LEFT JOIN towns ON name = town", where no index has the names: SQLite makes one by
+// itself, but not of what is computed from them. As long as none has blanks at its end they are
+// compared as texts.
+bool ComparedBlanks::is_as_text(const SqlExpression& name) {
+  const SqlTable* const table = is_kept_ ? nullptr : table_of(name);
+  if (!table || !is_left_joined(*table, *name.scope) || has_index(*table, name)) return false;
+  const Statement row = s_.database.prepare(with_clause(name.scope->query) + "SELECT " +
+                                            std::string(name.word) + from_clause(*name.scope));
+  const Origin column = row.ok() ? row.origin(0) : Origin();
+  if (!column) return false;
+  const std::string question = "EXISTS (SELECT 1 FROM " + quoted(column.table) + " WHERE " +
+                               quoted(column.column) + " GLOB '* ')";
+  if (s_.database.prepare("SELECT 1 WHERE " + question).step()) return false;
+  if (unless_.find(question) == unless_.npos) add_to(unless_, question, " OR ");
+  return true;
+}
+
+bool ComparedBlanks::has_index(const SqlTable& table, const SqlExpression& name) {
+  if (table.query) return false;
+  const FoundTable found = found_table(s_, table);
+  Statement row = s_.database.prepare(
+      "SELECT 1 FROM pragma_index_list(?1, ?2) AS of_table, pragma_index_info(of_table.name, ?2) "
+      "AS of_index WHERE seqno = 0 AND of_index.name = ?3 COLLATE NOCASE");
+  row.bind(1, std::string_view(found.name)).bind(2, std::string_view(found.schema));
+  return row.bind(3, std::string_view(unquoted(column_in(name.word)))).step();
 }
 
 // Or does it go by the rows of the tables around it? Those of a trigger stay.
 bool ComparedBlanks::is_run_once(const SqlExpression& select) {
   const std::string rows(text_.rows_around());
   return s_.database
-      .prepare("SELECT 1 IN " + std::string(select.text) + (rows.empty() ? "" : " FROM " + rows))
+      .prepare(with_clause(select.scope->query) + "SELECT 1 IN " + std::string(select.text) +
+               (rows.empty() ? "" : " FROM " + rows))
       .ok();
 }
 
@@ -202,12 +247,11 @@ bool ComparedBlanks::meet_by_index(const SqlExpression& comparison) {
   if (code.kind != Kind::kName || !code.scope || towns.kind != Kind::kSelect) return false;
   const std::string_view between(code.text.end(), towns.text.begin());
   const std::optional<Meeting> met = meeting(code, towns);
-  const auto does = [&](const SqlExpression& condition) { return demands(condition, comparison); };
   if (!met || met->other != &code || met->blanks != Blanks::kVarying || Tokens(between).is("NOT") ||
-      std::ranges::none_of(code.scope->conditions, does))
+      !is_demanded(comparison, *code.scope))
     return false;
   const SqlTable* const table = table_of(code);
-  if (!table || !is_run_once(towns)) return false;
+  if (!table || table->query || !is_run_once(towns)) return false;
   const std::string column = "kob_codes." + std::string(column_in(code.word)),
                     town = "kob_towns.town";
   const bool is_one = comparison.is("=");
@@ -226,8 +270,10 @@ bool ComparedBlanks::meet_by_index(const SqlExpression& comparison) {
 void ComparedBlanks::meet(const SqlExpression& comparison, const SqlExpression& a,
                           const SqlExpression& b) {
   if (a.is("COLLATE") || b.is("COLLATE")) return;
-  const std::optional<Meeting> met = meeting(a, b);
+  std::optional<Meeting> met = meeting(a, b);
   const bool has_indexes = met && met->are_columns() && comparison.is("=");
+  if (has_indexes && met->blanks == Blanks::kVarying && is_as_text(*met->other))
+    met->blanks = Blanks::kCounted;
   if (has_indexes)
     edits_.surround(
         comparison.text, "(",
@@ -264,29 +310,36 @@ void ComparedBlanks::unite(const Expressions& all) {
     if (blanks_of(*one) > Blanks::kPadded) trim(*one);
 }
 
-}  // namespace
-
-std::string with_compared_blanks(Session& s, const WordedText& text) {
+Wording word(Session& s, const WordedText& text, bool is_kept) {
   const SqlStatement& statement = text.tree();
   if (!statement.is_whole()) return {};
   SqlEdits edits(text.sql());
-  ComparedBlanks blanks(s, text, &edits);
+  ComparedBlanks blanks(s, text, is_kept, &edits);
   visit(statement, [&](const SqlExpression& e) { blanks.look_at(e); });
   for (const SqlQuery* query : queries_of(statement))
     if (query->is_distinct)
       for (const Expressions& all : united_columns(*query)) blanks.unite(all);
   edits.keep_names(statement);
-  return edits.changed_text();
+  Wording wording;
+  wording.sql = edits.changed_text();
+  wording.unless = blanks.unless();
+  return wording;
 }
 
-std::string with_compared_blanks(Session& s, const WordedText& text, const Prepared& statement) {
+}  // namespace
+
+std::string with_compared_blanks(Session& s, const WordedText& text) {
+  return word(s, text, true).sql;
+}
+
+Wording with_compared_blanks(Session& s, const WordedText& text, const Prepared& statement) {
   const auto may_meet = [&](const FoundTable& table) {
     return !is_sqlites(table.name) && !is_servers(table.name) && has_padded(s, table);
   };
   // SQLite looks at the tables of a view only when it is read.
   const bool needs_look = statement.changes_everything || has_letters_of(text.sql(), "char") ||
                           std::ranges::any_of(statement.tables, may_meet);
-  return needs_look ? with_compared_blanks(s, text) : "";
+  return needs_look ? word(s, text, statement.changes_everything) : Wording();
 }
 
 }  // namespace kob::store

@@ -14,7 +14,8 @@
 //   town = name     (town = rtrim(name, ' ') AND (name = rtrim(town, ' ') OR ...))
 //   town = told     (town = told AND told = rtrim(town, ' '))
 //
-// And "name IN (SELECT town ...)" asks the table of the name which names are a town.
+// And "name IN (SELECT town ...)" asks the table of the name which names are a town. A definition
+// has words that stay right: where it joins a varchar by LEFT JOIN, that should have an index.
 #ifndef KOB_SERVER_SQLITE_OWN_SQL_COMPARED_BLANKS_H_
 #define KOB_SERVER_SQLITE_OWN_SQL_COMPARED_BLANKS_H_
 
@@ -25,9 +26,10 @@ namespace kob::store {
 class Session;
 class WordedText;
 struct Prepared;
+struct Wording;
 
 // Empty where the statement needs none of it. A CAST to such a type takes the blanks away, too.
-std::string with_compared_blanks(Session& s, const WordedText& text, const Prepared& statement);
+Wording with_compared_blanks(Session& s, const WordedText& text, const Prepared& statement);
 // The same for a part of a definition.
 std::string with_compared_blanks(Session& s, const WordedText& text);
 

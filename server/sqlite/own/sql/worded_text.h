@@ -41,15 +41,25 @@ class WordedText {
     tree_ = nullptr;
     own_ = std::move(sql);
   }
+  void take(Wording step) {
+    take(std::move(step.sql));
+    unless_ = either(unless_, step.unless);
+  }
   // All that has come of it, with what the last step gives.
   Wording wording(Wording last = {}) {
     if (last.sql.empty()) last.sql = std::move(own_);
+    last.unless = either(unless_, last.unless);
     return last;
   }
 
  private:
+  // Two questions as one.
+  static std::string either(const std::string& a, const std::string& b) {
+    return a.empty() || b.empty() ? a + b : a + " UNION ALL " + b;
+  }
+
   const std::string_view given_, rows_around_;
-  std::string own_;
+  std::string own_, unless_;
   mutable std::unique_ptr<const SqlStatement> tree_;
   mutable std::unique_ptr<ExpressionTypes> types_;
 };
