@@ -215,17 +215,68 @@ TEST_F(DeclaredTypes, CompareBlanksOfBothSides) {
       {"t, x WHERE k < t", 2},
       {"t, x WHERE (k, id) = (t, n)", 0},
       {"x WHERE v IN (SELECT k FROM t)", 2},
+      {"x WHERE v IN (SELECT coalesce(k, t) FROM t, x)", 2},
+      {"x WHERE v NOT IN (SELECT k FROM t WHERE id = 1)", 1},
+      {"x WHERE v = (SELECT k FROM t WHERE id = 1) AND n > 1", 1},
       {"x WHERE t IN (SELECT k FROM t)", 1},
+      {"t, x WHERE v IN (k, t)", 4},
+      {"t, x WHERE v NOT IN (k, 'x')", 2},
       {"t WHERE k IN (SELECT t FROM x WHERE n <> 2)", 0},
       {"x, (SELECT k AS same FROM t) y WHERE v = same", 2},
       {"t, x WHERE nullif(t, k) IS NULL", 1},
       {"x WHERE CAST(t AS char(6)) = v", 2},
       {"t, x WHERE coalesce(nullif(k, 'cd'), t) = 'ab'", 6},
+      {"t, x WHERE nullif(v, k) = 'ab'", 2},
+      {"t, x WHERE CASE WHEN n > 2 THEN k ELSE t END = t", 4},
       {"(SELECT k FROM t UNION SELECT t FROM x) y", 2},
       {"w", 2},
   };
-  for (const auto& [rows, count] : kCases)
-    EXPECT_EQ(number(("SELECT count(*) FROM " + std::string(rows)).c_str()), count) << rows;
+  for (const char* indexes : {"", "CREATE INDEX ks ON t (k)", "CREATE INDEX vs ON x (v, n)"}) {
+    if (*indexes) ASSERT_EQ(run(indexes), 0);
+    for (const auto& [rows, count] : kCases)
+      EXPECT_EQ(number(("SELECT count(*) FROM " + std::string(rows)).c_str()), count)
+          << rows << indexes;
+  }
+}
+
+// Without it each row of one table meets all rows of the other one.
+TEST_F(DeclaredTypes, FindWhatHasOtherBlanksByIndexes) {
+  KOB_ONLY_SQLITE("PostgreSQL joins without");
+  ASSERT_EQ(run("CREATE TABLE t (id integer, k char(6), n integer)"), 0);
+  ASSERT_EQ(run("CREATE TABLE x (v varchar(9), t text, n integer)"), 0);
+  for (const char* index : {"ks ON t (k)", "vs ON x (v, n)", "ts ON x (t)"})
+    ASSERT_EQ(run(("CREATE INDEX " + std::string(index)).c_str()), 0);
+  ASSERT_EQ(run("CREATE VIEW w AS SELECT id, x.n FROM t LEFT JOIN x ON v = k"), 0);
+  const struct {
+    const char *statement, *index;
+  } kCases[] = {
+      {"SELECT x.n FROM t LEFT JOIN x ON k = v", "vs (v=?)"},
+      {"SELECT x.n FROM t LEFT JOIN x ON t = k", "ts (t=?)"},
+      {"SELECT k FROM x LEFT JOIN t ON v = k", "ks (k=?)"},
+      {"SELECT k FROM x LEFT JOIN t ON t = k", "ks (k=?)"},
+      {"SELECT n FROM w WHERE id = 5", "vs (v=?)"},
+      {"SELECT k FROM t, x WHERE v IN (k, 'x') AND id = 5", "vs (v=?)"},
+      {"SELECT n FROM x WHERE n > 5 AND v IN (SELECT k FROM t)", "x USING COVERING INDEX vs (v=?"},
+      {"DELETE FROM x WHERE v = (SELECT k FROM t WHERE id = 5)", "x USING INDEX vs (v=?)"},
+      {"UPDATE t SET id = (SELECT n FROM x WHERE v = k AND x.n = t.n)", "vs (v=? AND n=?)"},
+      {"DELETE FROM t WHERE EXISTS (SELECT 1 FROM x WHERE (k, t.n) = (v, x.n))", "vs (v=?"},
+  };
+  for (const auto& [statement, index] : kCases) {
+    const std::string plan = plan_of(statement);
+    EXPECT_NE(plan.find(index), plan.npos) << statement << plan;
+  }
+  // SQLite makes one by itself, as long as that finds all.
+  ASSERT_EQ(run("CREATE TABLE y (v varchar(9))"), 0);
+  ASSERT_EQ(run("INSERT INTO t (k) VALUES ('ab')"), 0);
+  for (const char* from : {"t LEFT JOIN y ON v = k", "t LEFT JOIN (SELECT v FROM y) z ON k = v"}) {
+    const std::string joined = "SELECT count(v) FROM " + std::string(from);
+    ASSERT_EQ(run("DELETE FROM y"), 0);
+    for (int32_t count = 1; const char* value : {"'ab'", "'ab  '"}) {
+      ASSERT_EQ(run(("INSERT INTO y VALUES (" + std::string(value) + ")").c_str()), 0);
+      EXPECT_EQ(plan_of(joined).find("AUTOMATIC") != std::string::npos, count == 1) << joined;
+      EXPECT_EQ(number(joined.c_str()), count++) << joined;
+    }
+  }
 }
 
 TEST_F(DeclaredTypes, AreNotLikeThoseOfATable) {

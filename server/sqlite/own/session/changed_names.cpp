@@ -157,10 +157,11 @@ bool has_columns_of_states(Session& s, std::string_view mark, std::u16string_vie
 }
 
 // By which a registered table is known again, or null. Stores of earlier releases have no mark for
-// the registration itself.
-const Mark* mark_of_registration(Session& s, const Schema& schema, int64_t id) {
+// the registration itself, and views never have one.
+const Mark* mark_of_registration(Session& s, const Schema& schema, int64_t id,
+                                 std::u16string_view table) {
   const Mark* mark = schema.mark("kob_table_", id);
-  if (!mark) s.lacks_marks = true;
+  if (!mark && schema.has_table(table)) s.lacks_marks = true;
   for (const char* other : {"kob_vbase_INSERT_", "kob_archive_insert_", "kob_branch_insert_"})
     if (!mark) mark = schema.mark(other, id);
   return mark;
@@ -183,7 +184,7 @@ void compare_registrations(Session& s, const Schema& schema, Changes* changes) {
     const VersionedTable versions{static_cast<int32_t>(id), {}, {}, {}, has_branches};
     const bool has_versions = schema.has_table(from_utf8(versions.changes())),
                has_ids = row.number(3) & registration_flag::kRowId;
-    const Mark* const mark = mark_of_registration(s, schema, id);
+    const Mark* const mark = mark_of_registration(s, schema, id, row.text(1));
     const std::u16string table = mark ? mark->table : row.text(1), ids = row.text(2);
     const bool is_known = mark || (!has_versions && !archived.contains(id) && schema.has(table));
     const bool lacks_ids =

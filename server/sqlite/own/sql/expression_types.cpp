@@ -229,9 +229,22 @@ struct ToldColumn {
   std::string name;
   Origin origin;
   std::optional<std::string> declaration;
+  bool is_padded = false;
 };
 
 using ToldColumns = std::vector<ToldColumn>;
+
+// A "char(3)" that another program has declared compares its blanks.
+static bool is_padded(const Statement& columns, int place) {
+  if (const char* type = columns.declaration(place); !type || !is_padded(type)) return false;
+  sqlite3_stmt* const row = columns.get();
+  const char* collation = nullptr;
+  sqlite3_table_column_metadata(sqlite3_db_handle(row), sqlite3_column_database_name(row, place),
+                                sqlite3_column_table_name(row, place),
+                                sqlite3_column_origin_name(row, place), nullptr, &collation,
+                                nullptr, nullptr, nullptr);
+  return collation && is_same_word(collation, "RTRIM");
+}
 
 // Null where it doesn't find all of the names. Statements ask for the same again and again, and so
 // do the steps that give one other words.
@@ -242,7 +255,8 @@ static std::shared_ptr<const ToldColumns> ask(Session& s, const std::string& que
         if (!columns.ok()) return nullptr;
         ToldColumns told;
         for (int i = 0; i < columns.num_columns(); ++i) {
-          told.push_back({to_utf8(columns.column_name(i)), columns.origin(i), std::nullopt});
+          told.push_back({to_utf8(columns.column_name(i)), columns.origin(i), std::nullopt,
+                          is_padded(columns, i)});
           if (const char* type = columns.declaration(i)) told.back().declaration = type;
         }
         return std::make_shared<const ToldColumns>(std::move(told));
@@ -521,18 +535,8 @@ auto ExpressionTypes::Known::all_of(const SqlSelect& select, std::string_view st
   return columns;
 }
 
-// A "char(3)" that another program has declared compares its blanks.
-static bool is_padded(Session& s, const ToldColumn& column) {
-  if (!column.origin || !is_padded(column.declaration.value_or(""))) return false;
-  const char* collation = "";
-  sqlite3_table_column_metadata(s.database.get(), nullptr, to_utf8(column.origin.table).c_str(),
-                                to_utf8(column.origin.column).c_str(), nullptr, &collation, nullptr,
-                                nullptr, nullptr);
-  return is_same_word(collation, "RTRIM");
-}
-
 ExpressionType ExpressionTypes::Known::told_type(const ToldColumn& column) {
-  const auto& [_, origin, declaration] = column;
+  const auto& [_, origin, declaration, is_padded] = column;
   if (origin.table == kStandIns) {
     size_t place = 0;
     const std::string name = to_utf8(origin.column);
@@ -553,7 +557,7 @@ ExpressionType ExpressionTypes::Known::told_type(const ToldColumn& column) {
     return {{type.kob_type, 0}, Meaning::kMayBeFraction};
   if (type.kob_type == GX_UUID_TYPE && !holds_uuids(type.kob_type, word))
     return {type, Meaning::kGiven};
-  if (is_padded(s, column)) return {type, Meaning::kPadded};
+  if (is_padded) return {type, Meaning::kPadded};
   return declaration ? declared_as(type, word) : ExpressionType{type};
 }
 

@@ -21,6 +21,7 @@ class WordedText {
       : given_(sql), rows_around_(rows_around) {}
   WordedText(const WordedText&) = delete;
 
+  std::string_view rows_around() const { return rows_around_; }
   std::string_view sql() const { return own_.empty() ? given_ : std::string_view(own_); }
   // Of what stands behind EXPLAIN.
   const SqlStatement& tree() const {
@@ -40,15 +41,25 @@ class WordedText {
     tree_ = nullptr;
     own_ = std::move(sql);
   }
+  void take(Wording step) {
+    take(std::move(step.sql));
+    unless_ = either(unless_, step.unless);
+  }
   // All that has come of it, with what the last step gives.
   Wording wording(Wording last = {}) {
     if (last.sql.empty()) last.sql = std::move(own_);
+    last.unless = either(unless_, last.unless);
     return last;
   }
 
  private:
+  // Two questions as one.
+  static std::string either(const std::string& a, const std::string& b) {
+    return a.empty() || b.empty() ? a + b : a + " UNION ALL " + b;
+  }
+
   const std::string_view given_, rows_around_;
-  std::string own_;
+  std::string own_, unless_;
   mutable std::unique_ptr<const SqlStatement> tree_;
   mutable std::unique_ptr<ExpressionTypes> types_;
 };
