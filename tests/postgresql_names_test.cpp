@@ -227,6 +227,16 @@ TEST_F(PostgresqlNames, OfFunctionsAndTypesAreFoundWhereTheClientWritesSql) {
   GX_table_free_descriptions(columns);
 }
 
+// Programs ask which words they can't use as names. In a Turkish database upper() makes LİMİT of one.
+TEST_F(PostgresqlNames, AreNoneOfTheseWords) {
+  int32_t count = 0;
+  char** words = nullptr;
+  ASSERT_EQ(GX_connection_get_keyword_info(handle_, &count, &words), GXE_SUCCESS);
+  const std::vector<std::string> list(words, words + count);
+  GX_connection_free_keyword_info(count, words);
+  EXPECT_THAT(list, testing::IsSupersetOf({"LIMIT", "UNION", "SELECT"}));
+}
+
 // PostgreSQL has room for 63 bytes, and cuts what is longer without a word.
 TEST_F(PostgresqlNames, AreNeverCut) {
   const std::string latin = std::string(62, 'a'), cyrillic = [] {

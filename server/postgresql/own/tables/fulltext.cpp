@@ -98,15 +98,15 @@ int32_t delete_fulltext_index(Session& s, const TableName& table, const Text& na
     return index.columns.empty() || !is_it ? s.heed(GXE_INDEX_NOT_FOUND)
                                            : drop_index(s, index.index);
   }
+  std::string index;
   Statement row = s.database.prepare(
-      "SELECT i.oid::regclass::text FROM pg_catalog.pg_class i JOIN pg_catalog.pg_am ON pg_am.oid "
-      "= relam AND amname = 'gin' WHERE lower(coalesce(obj_description(i.oid, 'pg_class'), "
-      "relname)) = lower(?) AND pg_get_indexdef(i.oid) LIKE '%to_tsvector%' AND "
-      "pg_has_role(relowner, 'USAGE')");
-  if (!row.bind(1, name).step()) return s.heed(GXE_INDEX_NOT_FOUND);
-  const std::string index = to_utf8(row.text(0));
-  row.reset();
-  return drop_index(s, index);
+      "SELECT i.oid::regclass::text, coalesce(obj_description(i.oid, 'pg_class'), relname) AS name "
+      "FROM pg_catalog.pg_class i JOIN pg_catalog.pg_am ON pg_am.oid = relam AND amname = 'gin' "
+      "WHERE pg_get_indexdef(i.oid) LIKE '%to_tsvector%' AND pg_has_role(relowner, 'USAGE')");
+  while (row.step())
+    if (row.text(1) == name || (index.empty() && is_same_word(row.text(1), name)))
+      index = to_utf8(row.text(0));
+  return index.empty() ? s.heed(GXE_INDEX_NOT_FOUND) : drop_index(s, index);
 }
 
 }  // namespace
