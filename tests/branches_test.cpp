@@ -246,8 +246,10 @@ TEST_F(Branches, AreFoundByTheirNames) {
   ASSERT_EQ(GX_branch_change_owner(handle_, &roads, u"ann"), 0);
   ASSERT_EQ(GX_branchinfo_set_description(&roads, u"by train"), 0);
   ASSERT_EQ(GX_branch_alter(handle_, &roads), 0);
-  ASSERT_EQ(GX_branch_get_info(handle_, u"ann.rails", nullptr, branch), 0);
-  EXPECT_EQ(std::u16string_view(found.description), u"by train");
+  for (const WChar* called : {u"ann.rails", u"ANN.RAILS"}) {  // which is "raıls" in Turkish
+    ASSERT_EQ(GX_branch_get_info(handle_, called, nullptr, branch), 0);
+    EXPECT_EQ(std::u16string_view(found.description), u"by train");
+  }
   EXPECT_EQ(GX_branch_get_info(handle_, u"rails", u"tiles", branch), GXE_BRANCH_NOT_FOUND);
 
   ASSERT_EQ(GX_branch_get_info_list(handle_, of_today, &list, &count), 0);

@@ -303,6 +303,64 @@ TEST_F(Fulltext, FindsWordsOfAllLanguages) {
         << testing::PrintToString(std::u16string(word));
 }
 
+// Registers are in capitals, of which ı has I, and people leave out what their keyboard lacks.
+TEST_F(Fulltext, FindsLettersForWhichOthersAreWritten) {
+  ASSERT_EQ(run("CREATE TABLE places (n int32, \"adı\" text)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO places VALUES (1, 'ÇARŞI'), (2, 'Iğdır'), (3, 'IĞDIR'), (4, 'ığdır'), "
+                "(5, 'İZMİR'), (6, 'Łódź'), (7, 'ŁÓDŹ')"),
+            GXE_SUCCESS);
+  const std::pair<const WChar*, std::vector<int32_t>> searches[] = {
+      {u"çarşı", {1}},       {u"ığdır", {2, 3, 4}},    {u"IĞDIR", {2, 3, 4}},
+      {u"igdir", {2, 3, 4}}, {u"adı: ığ*", {2, 3, 4}}, {u"izmir OR \"ÇARŞI\"", {1, 5}},
+      {u"łódź", {6, 7}},     {u"lodz", {6, 7}}};
+  ASSERT_EQ(create(u"places", {u"adı"}), GXE_SUCCESS);
+  for (const auto& [search, rows] : searches)
+    EXPECT_EQ(find(search, u"places"), rows) << testing::PrintToString(std::u16string(search));
+}
+
+// As people write names, whatever their signs mean in the language of searches.
+TEST_F(Fulltext, FindsNamesWithSigns) {
+  ASSERT_EQ(run("CREATE TABLE places (n int32, name text, body text)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO places VALUES (1, 'Café-Weg', ''), (2, 'St. Petri', ''), (3, 'Weg "
+                "zum Café', 'Biel/Bienne'), (4, 'Müller & Co', '')"),
+            GXE_SUCCESS);
+  ASSERT_EQ(create(u"places", {u"name", u"body"}), GXE_SUCCESS);
+  const std::pair<const WChar*, std::vector<int32_t>> searches[] = {
+      {u"Café-Weg", {1}},       {u"Weg - Café", {1, 3}},
+      {u"St. Petri", {2}},      {u"Petri, St.", {2}},
+      {u"Biel/Bi*", {3}},       {u"Müller & Co", {4}},
+      {u"name: café-weg", {1}}, {u"(st.) OR (body: biel/bienne)", {2, 3}}};
+  for (const auto& [search, rows] : searches)
+    EXPECT_EQ(find(search, u"places"), rows) << testing::PrintToString(std::u16string(search));
+  WChar* sql = nullptr;
+  for (const WChar* mistake : {u"&", u"café -weg"})
+    EXPECT_NE(GX_table_get_fulltext_sql(handle_, u"places", mistake, &sql), GXE_SUCCESS);
+}
+
+// It has the letters as they are, and is searched so.
+TEST_F(Fulltext, GoesOnAsAnEarlierReleaseHasMadeIt) {
+  ASSERT_EQ(create(u"my notes", {u"title"}), GXE_SUCCESS);
+  if (kob::test::TestStore::is_sqlite()) {
+    sqlite3* other = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(other,
+                           "DROP TRIGGER kob_text_insert_1; CREATE TRIGGER kob_text_insert_1 AFTER "
+                           "INSERT ON \"my notes\" BEGIN INSERT INTO \"MVL_fts_my notes\" (rowid, "
+                           "\"title\") VALUES (NEW.rowid, NEW.\"title\"); END",
+                           nullptr, nullptr, nullptr),
+              SQLITE_OK);
+    sqlite3_close(other);
+  } else {
+    ASSERT_EQ(GX_table_delete_fulltext_index(handle_, u"my notes", nullptr), GXE_SUCCESS);
+    store_.psql(
+        "CREATE INDEX ON \"my notes\" USING gin (to_tsvector('simple', "
+        "kob_store.kob_words(title)))");
+  }
+  ASSERT_EQ(run("INSERT INTO \"my notes\" VALUES ('Iğdır', '', 3), ('IĞDIR', '', 4)"), GXE_SUCCESS);
+  EXPECT_THAT(find(u"Iğdır"), ElementsAre(3));
+  EXPECT_THAT(find(u"rivers"), ElementsAre(1));
+}
+
 // To divide all texts into words once more takes seconds where there are many.
 TEST_F(Fulltext, FindsWhatAllRowsHaveByTheIndex) {
   if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "its index holds the words alone";
@@ -312,11 +370,23 @@ TEST_F(Fulltext, FindsWhatAllRowsHaveByTheIndex) {
             GXE_SUCCESS);
   ASSERT_EQ(create(u"letters", {u"body"}), GXE_SUCCESS);
   store_.psql(
-      "VACUUM ANALYZE letters; CREATE OR REPLACE FUNCTION kob_store.kob_words(words text) RETURNS "
+      "VACUUM ANALYZE letters; CREATE OR REPLACE FUNCTION kob_store.kob_plain_words(words text) "
+      "RETURNS "
       "text LANGUAGE plpgsql IMMUTABLE STRICT COST 1000 AS $$ BEGIN ASSERT length(words) < 50; "
       "RETURN words; END $$");
   EXPECT_EQ(find(u"dear", u"letters").size(), 300u);
   EXPECT_THAT(find(u"sir 7", u"letters"), ElementsAre(7));
+}
+
+// So PostgreSQL writes the texts of indexes, too, by which they are known.
+TEST_F(Fulltext, IsFoundWhereAllNamesAreInQuotes) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "there they are always as declared";
+  store_.psql("ALTER DATABASE " + store_.database() + " SET quote_all_identifiers = on");
+  GX_stream_free(stream_);
+  GX_connection_free(handle_);
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  ASSERT_EQ(create(u"my notes", {u"title"}), GXE_SUCCESS);
+  EXPECT_THAT(find(u"rivers"), ElementsAre(1));
 }
 
 // The store is locked while a text is read, and whoever writes it chooses what it says.

@@ -261,6 +261,11 @@ TEST_F(EverydayMistakes, AreTold) {
   ASSERT_EQ(GX_stream_bind_input_column(stream_, 1, text, &present_), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_execute(stream_), GXE_INVALID_COLUMN_VALUE);
   EXPECT_EQ(error(), "s: 12 characters, room for 9");
+  strcpy(text, "Z\xfcrich");
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_INVALID_COLUMN_VALUE);
+  GX_ERROR_A told{};
+  EXPECT_EQ(GX_stream_get_ext_error(stream_, &told), GXE_SUCCESS);
+  EXPECT_STREQ(told.err_msg2, "the text is not in UTF-8");
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
 
   ASSERT_EQ(query(u"id > 0"), GXE_SUCCESS);

@@ -227,6 +227,43 @@ TEST_F(PostgresqlNames, OfFunctionsAndTypesAreFoundWhereTheClientWritesSql) {
   GX_table_free_descriptions(columns);
 }
 
+// Where a letter has one byte SQL writes all of them small, and elsewhere only A to Z.
+TEST_F(PostgresqlNames, AreFoldedAsInSqlWhereALetterHasOneByte) {
+  const std::string database = store_.database() + "_latin";
+  store_.psql("CREATE DATABASE " + database +
+              " TEMPLATE template0 ENCODING LATIN5 LOCALE 'tr_TR.ISO-8859-9'");
+  GX_CONNECTION* const user = connect(store_.instance() + "_latin", "");
+  GX_COLUMN_DEF_A column{}, *columns = nullptr;
+  strcpy(column.column_name, "ÖLÇÜ");
+  column.kob_type = GX_INT32_TYPE;
+  EXPECT_EQ(GX_table_create(user, "ŞUBE", 1, &column, nullptr), 0);
+  EXPECT_EQ(run(user, "INSERT INTO ŞUBE (ÖLÇÜ) VALUES (1)"), 0);
+
+  EXPECT_EQ(run(user, "CREATE TABLE ÇARŞI (ÖLÇÜ integer, \"Ölçü\" integer)"), 0);
+  EXPECT_EQ(run(user, "CREATE INDEX ÇARŞI_ÖLÇÜ ON ÇARŞI (ÖLÇÜ)"), 0);
+  int16_t count = 0;
+  ASSERT_EQ(GX_table_describe(user, "ÇARŞI", &count, &columns), 0);
+  ASSERT_EQ(count, 2);
+  EXPECT_STREQ(columns[0].column_name, "ölçü");
+  GX_table_free_descriptions(columns);
+  EXPECT_EQ(GX_table_drop_column(user, "ÇARŞI", "Ölçü"), 0);  // the one with these very letters
+  EXPECT_EQ(GX_table_delete_index(user, "ÇARŞI", "ÇARŞI_ÖLÇÜ"), 0);
+  EXPECT_EQ(GX_table_drop_column(user, "ÇARŞI", "ÖLÇÜ"), 0);
+  GX_connection_free(user);
+  store_.psql("DROP DATABASE " + database + " WITH (FORCE)");
+}
+
+// Programs ask which words they can't use as names. In a Turkish database upper() makes LİMİT of
+// one.
+TEST_F(PostgresqlNames, AreNoneOfTheseWords) {
+  int32_t count = 0;
+  char** words = nullptr;
+  ASSERT_EQ(GX_connection_get_keyword_info(handle_, &count, &words), GXE_SUCCESS);
+  const std::vector<std::string> list(words, words + count);
+  GX_connection_free_keyword_info(count, words);
+  EXPECT_THAT(list, testing::IsSupersetOf({"LIMIT", "UNION", "SELECT"}));
+}
+
 // PostgreSQL has room for 63 bytes, and cuts what is longer without a word.
 TEST_F(PostgresqlNames, AreNeverCut) {
   const std::string latin = std::string(62, 'a'), cyrillic = [] {

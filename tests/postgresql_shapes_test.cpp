@@ -358,8 +358,10 @@ TEST_F(PostgresqlShapes, LayersAreColumnsThatOthersKnow) {
   ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_SUCCESS);
   EXPECT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_LAYER_EXISTS);
   GX_layerinfo_free(layer);
-  EXPECT_EQ(store_.psql("SELECT type, coord_dimension, srid FROM geometry_columns"),
-            "MULTILINESTRING|3|4326");
+  // PostGIS tells the type in the capitals of the database's language.
+  EXPECT_EQ(
+      store_.psql("SELECT translate(type, 'İ', 'I'), coord_dimension, srid FROM geometry_columns"),
+      "MULTILINESTRING|3|4326");
   char system[4096] = "";
   EXPECT_EQ(GX_connection_get_srtext(handle_, 4326, system), GXE_SUCCESS);
   EXPECT_EQ(std::string(system).substr(0, 15), "GEOGCS[\"WGS 84\"");

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <map>
 
+#include "base/system/names.h"
 #include "kob/analysis.h"
 #include "kob/analysis_info.h"
 #include "kob/branch.h"
@@ -542,8 +543,10 @@ TEST_F(PostgresqlUsers, AreToldWhetherTheDatabaseIsReady) {
 // What others may do with a version or a branch: see it, edit it, and what only its owner may do.
 TEST_F(PostgresqlUsers, ShareVersionsAndBranchesAsTheyWish) {
   make_towns();
-  const std::string bob = new_user("bob"), anna = new_user("anna");
-  store_.psql("GRANT SELECT, INSERT, UPDATE, DELETE ON towns TO " + bob + ", " + anna);
+  const std::string bill = new_user("bill"), anna = new_user("anna");
+  std::string in_capitals = bill;  // which are "bıll" in Turkish, and the role is still bill
+  GXS_UpperCase(in_capitals.data());
+  store_.psql("GRANT SELECT, INSERT, UPDATE, DELETE ON towns TO " + bill + ", " + anna);
   GX_VERSIONINFO *version = nullptr, *seen = nullptr;
   GX_BRANCHINFO *branch = nullptr, *seen_branch = nullptr;
   GX_versioninfo_create(&version);
@@ -551,7 +554,7 @@ TEST_F(PostgresqlUsers, ShareVersionsAndBranchesAsTheyWish) {
   GX_branchinfo_create(&branch);
   GX_branchinfo_create(&seen_branch);
   {
-    User owner(connect(bob)), other(connect(anna));
+    User owner(connect(bill)), other(connect(anna));
     constexpr struct {
       int32_t access, see, edit;
     } kCases[] = {{0, GXE_SUCCESS, GXE_SUCCESS},
@@ -559,9 +562,9 @@ TEST_F(PostgresqlUsers, ShareVersionsAndBranchesAsTheyWish) {
                   {2, GXE_NO_PERMISSION, GXE_NO_PERMISSION}};
     for (const auto& [access, see, edit] : kCases) {
       SCOPED_TRACE(access);
-      const std::string name = "v" + std::to_string(access), full = bob + "." + name;
+      const std::string name = "v" + std::to_string(access), full = bill + "." + name;
       GX_versioninfo_set_name(version, name.c_str());
-      GX_versioninfo_set_owner(version, "");
+      GX_versioninfo_set_owner(version, access == 1 ? in_capitals.c_str() : "");
       GX_versioninfo_set_state_id64(version, 0);
       GX_versioninfo_set_access(version, access);
       ASSERT_EQ(GX_version_create(owner.handle, version, 0, version), GXE_SUCCESS);
@@ -603,7 +606,7 @@ TEST_F(PostgresqlUsers, ShareVersionsAndBranchesAsTheyWish) {
           "UPDATE kob_store.kob_branches SET branch_moment = 0 WHERE name = 'v1'"})
       EXPECT_EQ(other.run(sql), GXE_NO_PERMISSION) << sql;
     EXPECT_EQ(GX_version_delete(owner.handle, "v0"), GXE_SUCCESS);
-    EXPECT_EQ(GX_version_delete(handle_, (bob + ".v2").c_str()), GXE_SUCCESS);
+    EXPECT_EQ(GX_version_delete(handle_, (bill + ".v2").c_str()), GXE_SUCCESS);
   }
   GX_versioninfo_free(version);
   GX_versioninfo_free(seen);

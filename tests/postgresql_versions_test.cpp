@@ -922,14 +922,14 @@ TEST_F(PostgresqlVersions, AreChosenForAView) {
   ASSERT_EQ(GX_table_create_mv_view(handle_, "parcels", "parcels_now"), 0);
   const int64_t state = edit(0);
   ASSERT_EQ(update(state, a, {5, 50}), 0);
-  make_version("My work", state);
+  make_version("My edits", state);
   EXPECT_EQ(number("SELECT n FROM parcels_now"), 1);
-  EXPECT_EQ(GX_version_set_current_version(handle_, "My work"), 0);
+  EXPECT_EQ(GX_version_set_current_version(handle_, "My edits"), 0);
   EXPECT_EQ(number("SELECT n FROM parcels_now"), 5);
   EXPECT_EQ(GX_version_set_current_version(handle_, "nobody"), GXE_VERSION_NOT_FOUND);
   EXPECT_EQ(store_.psql("SELECT n FROM parcels_now"), "1");
   EXPECT_EQ(
-      store_.psql("SELECT kob.kob_set_current_version('\"my work\"'); SELECT n FROM parcels_now"),
+      store_.psql("SELECT kob.kob_set_current_version('\"MY EDITS\"'); SELECT n FROM parcels_now"),
       "0\n5");
   EXPECT_EQ(GX_table_delete(handle_, "parcels"), 0);
   EXPECT_EQ(run("SELECT 1 FROM parcels_now"), GXE_TABLE_NOT_FOUND);

@@ -6,7 +6,8 @@
 #include <cmath>
 #include <cstring>
 #include <string_view>
-#include <system_error>
+
+#include "base/system/system_reason.h"
 
 namespace {
 
@@ -56,7 +57,7 @@ void RasterMisc::alignEnvelope(double origin_x, double origin_y, double cell_x, 
 }
 
 void RasterMisc::appendSystemError(KobString* text) {
-  if (text) text->concat(std::system_category().message(errno).c_str());
+  if (text) text->concat(kob::system_reason(errno).c_str());
 }
 
 char* RasterMisc::formatDouble(double value, char* text, bool padded) {

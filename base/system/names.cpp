@@ -249,8 +249,10 @@ Text as_literal(TextView text, int32_t dbms) {
 }
 
 Text as_catalogue_text(const NamePart& part, int32_t dbms, TextView fold) {
-  const Text literal = as_literal(part.letters, dbms);
-  return fold.empty() || part.is_exact ? literal : Text(fold) + u'(' + literal + u')';
+  if (fold.empty() || part.is_exact) return as_literal(part.letters, dbms);
+  // PostgreSQL's function goes by the language of the database: in Turkish "GIS" would be "gıs".
+  return Text(fold) + u'(' +
+         as_literal(dbms == kPostgresql ? folded(part.letters) : part.letters, dbms) + u')';
 }
 
 Text join_name(TextView database, TextView owner, TextView table) {

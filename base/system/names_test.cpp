@@ -95,6 +95,8 @@ TEST(Names, LiteralsEndWhereTheyShould) {
   const kob::NamePart plain(u"city"), quoted(u"\"My Table\"");
   EXPECT_EQ(kob::as_catalogue_text(plain, kob::kHana, u"UPPER"), u"UPPER('city')");
   EXPECT_EQ(kob::as_catalogue_text(quoted, kob::kHana, u"UPPER"), u"'My Table'");
+  EXPECT_EQ(kob::as_catalogue_text(kob::NamePart(u"CITY"), kob::kPostgresql, u"LOWER"),
+            u"LOWER('city')");
 }
 
 TEST(Names, TextsAreTrimmedInPlace) {

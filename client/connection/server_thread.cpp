@@ -21,6 +21,7 @@
 #include "base/system/environment.h"
 #include "base/system/format.h"
 #include "base/system/pipe.h"
+#include "base/system/system_reason.h"
 #include "base/system/waited_time.h"
 #include "base/thread/roomy_thread.h"
 #include "client/connection/first_steps.h"
@@ -230,7 +231,7 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
   } const end_login{*run};
   if (!to_server.open() || !to_client.open()) {
     error->ext_error = errno;
-    add_reason(error, strerrordesc_np(error->ext_error));
+    add_reason(error, system_reason(error->ext_error));
     return GXE_FAILED;
   }
   run->texts = texts_for(login, to_client.servers(), to_server.servers());

@@ -4,12 +4,12 @@
 #include <cerrno>
 #include <cstring>
 #include <memory>
-#include <system_error>
 #include <utility>
 
 #include "base/geometry/tq.h"
 #include "base/system/large_file.h"
 #include "base/system/path.h"
+#include "base/system/system_reason.h"
 #include "kob/status.h"
 
 namespace kob {
@@ -83,7 +83,7 @@ bool write_waiting(KBXVOLINFO* volume) {
   const bool done = (volume->stream || make_file(volume)) &&
                     GXS_lfwrite(bytes.data(), 1, bytes.size(), volume->stream) == bytes.size();
   // For the error of the stream that writes: a disk that is full has no status of its own.
-  if (!done) TqsSetReason(GXE_FAILED, std::generic_category().message(errno).c_str());
+  if (!done) TqsSetReason(GXE_FAILED, system_reason(errno).c_str());
   volume->waiting.clear();
   volume->whole = 0;
   volume->has_failed |= !done;

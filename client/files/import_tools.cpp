@@ -11,6 +11,7 @@
 #include "base/system/config_lines.h"
 #include "base/system/dbms.h"
 #include "base/system/dizova_file.h"
+#include "base/system/folded_name.h"
 #include "base/system/wide_string.h"
 #include "client/files/external_file.h"
 #include "kob/connection.h"
@@ -141,15 +142,25 @@ int32_t GXS_alloc_colnames(int16_t count, int16_t name_length, char*** col_names
   return GXE_SUCCESS;
 }
 
+// The one with this very name, else the one that SQL means by it: "maße" is "Maße", and not
+// "Masse".
+template <class NameOf>
+static int16_t find_column(TextView wanted, int16_t count, NameOf&& name_of) {
+  using IsSame = bool (*)(TextView, TextView);
+  constexpr IsSame kIsSame[] = {[](TextView a, TextView b) { return a == b; }, is_same_when_folded,
+                                equal_ignoring_case};
+  for (const IsSame is_same : kIsSame)
+    for (int16_t i = 0; i < count; ++i)
+      if (is_same(name_of(i), wanted)) return i;
+  return -1;
+}
+
 int16_t GXS_get_coldefs_id(const char* column, int16_t num_columns,
                            const GX_COLUMN_DEF_A* column_defs) try {
   const auto wanted = widen(column ? column : "");
   if (!column_defs || !wanted || wanted->empty()) return -1;
-  for (int16_t i = 0; i < num_columns; ++i)
-    if (const auto name = widen(column_defs[i].column_name);
-        name && equal_ignoring_case(*name, *wanted))
-      return i;
-  return -1;
+  return find_column(*wanted, num_columns,
+                     [&](int16_t i) { return widen(column_defs[i].column_name).value_or(Text()); });
 } catch (const std::bad_alloc&) {
   return -1;
 }
@@ -157,11 +168,7 @@ int16_t GXS_get_coldefs_id(const char* column, int16_t num_columns,
 int16_t GXS_get_coldefs_idW(const WChar* column, int16_t count, const GX_COLUMN_DEF* columns) {
   const TextView name = view(column);
   if (!columns || name.empty()) return -1;
-  for (int16_t i = 0; i < count; ++i)
-    if (view(columns[i].column_name) == name) return i;
-  for (int16_t i = 0; i < count; ++i)
-    if (equal_ignoring_case(view(columns[i].column_name), name)) return i;
-  return -1;
+  return find_column(name, count, [&](int16_t i) { return view(columns[i].column_name); });
 }
 
 int32_t GXS_get_spatial_column(char* column, int16_t num_columns,

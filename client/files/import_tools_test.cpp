@@ -46,9 +46,11 @@ TEST(ImportTools, MakeRoomForNames) {
 }
 
 TEST(ImportTools, FindColumns) {
-  GX_COLUMN_DEF_A columns[2]{};
+  GX_COLUMN_DEF_A columns[4]{};
   std::strcpy(columns[0].column_name, "Größe");
   std::strcpy(columns[1].column_name, "Shape");
+  std::strcpy(columns[2].column_name, "Masse");
+  std::strcpy(columns[3].column_name, "Maße");
   char name[130] = "old";
   EXPECT_EQ(GXS_get_spatial_column(name, 2, columns), GXE_FAILED);
   EXPECT_STREQ(name, "old");
@@ -57,6 +59,7 @@ TEST(ImportTools, FindColumns) {
   EXPECT_STREQ(name, "Shape");
   EXPECT_EQ(GXS_get_coldefs_id("GRÖßE", 2, columns), 0);
   EXPECT_EQ(GXS_get_coldefs_id("SHAPE", 2, columns), 1);
+  for (const char* own : {"Maße", "maße"}) EXPECT_EQ(GXS_get_coldefs_id(own, 4, columns), 3);
   EXPECT_EQ(GXS_get_coldefs_id("", 2, columns), -1);
 }
 

@@ -6,7 +6,7 @@
 #include <memory>
 #include <string>
 
-#include "base/system/wide_string.h"
+#include "base/system/folded_name.h"
 #include "kob/file.h"
 #include "kob/shape.h"
 
@@ -37,8 +37,9 @@ struct FreeShape {
 };
 using OwnShape = std::unique_ptr<GX_SHAPE, FreeShape>;
 
+// As DuckDB has it: to it "Masse" and "Maße" are two, and so are "öl" and "Öl".
 inline bool is_same(const WChar* name, const GX_COLUMN_DEF& column) {
-  return GXS_wstrcasecmp(name, column.column_name) == 0;
+  return is_same_when_folded(view(name), view(column.column_name));
 }
 
 }  // namespace kob::parquet

@@ -1,6 +1,7 @@
 // Parquet files go both ways through the calls of libkob.so.
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
@@ -597,6 +598,44 @@ TEST_F(Parquet, HasItsOtherColumnsWhenTextsAreNone) {
     EXPECT_EQ(GX_stream_get_nstring(stream_, 2, town), GXE_INVALID_COLUMN_VALUE);
   }
   EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
+// They stand side by side in lists of parts. A row may have some of them, in any order.
+TEST_F(Parquet, KeepsColumnsApartWhoseNamesAreNearlyTheSame) {
+  const std::vector<const char*> names = {"Masse", "Maße", "öl", "Öl"};
+  std::vector<GX_COLUMN_DEF_A> columns;
+  for (const char* name : names) columns.push_back(column(name, GX_INT32_TYPE));
+  ASSERT_EQ(GX_file_create(file_, 4, columns.data()), 0);
+  const std::vector<const char*> rows[] = {names, {names.rbegin(), names.rend()}, {"Maße"}, {"öl"}};
+  const auto value_of = [&](std::string_view name) {
+    return static_cast<int32_t>(std::ranges::find(names, name) - names.begin());
+  };
+  for (const auto& row : rows) {
+    const auto count = static_cast<int16_t>(row.size());
+    ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, count, row.data()), 0);
+    for (int16_t i = 0; i < count; ++i) {
+      const int32_t value = value_of(row[i]);
+      ASSERT_EQ(GX_stream_set_integer(stream_, static_cast<int16_t>(i + 1), &value), 0);
+    }
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+  ASSERT_EQ(GX_file_close(file_), 0);
+  use(folder_.file(kName));
+  for (const char* name : {"Masse", "Maße", "maße", "öl", "Öl"}) {
+    SCOPED_TRACE(name);
+    const std::string_view meant = name == std::string_view("maße") ? "Maße" : name;
+    query({name});
+    for (const auto& row : rows) {
+      int32_t value = -1;
+      ASSERT_EQ(GX_stream_fetch(stream_), 0);
+      const bool has_it = std::ranges::find(row, meant) != row.end();
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &value), has_it ? 0 : GXE_NULL_VALUE);
+      if (has_it) EXPECT_EQ(value, value_of(meant));
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+    ASSERT_EQ(GX_file_close(file_), 0);
+  }
 }
 
 // Its name is a pattern that the other one has, too.

@@ -60,6 +60,11 @@ int32_t assign_row_id(Stream& stream, Request& r, int16_t column) {
   return GXE_SUCCESS;
 }
 
+int32_t refuse_encoding(Stream& stream) {
+  explain(stream, "the text is not in UTF-8");
+  return GXE_INVALID_COLUMN_VALUE;
+}
+
 // A bound text as it goes into the row: as it is, or made wide in the column's own buffer.
 int32_t take_text(Stream& stream, int16_t column, size_t limit) {
   const StreamColumn& info = stream.columns[column];
@@ -70,7 +75,7 @@ int32_t take_text(Stream& stream, int16_t column, size_t limit) {
     return length > limit ? refuse_length(stream, column, length, limit) : GXE_SUCCESS;
   }
   const auto wide = widen(static_cast<const char*>(info.value));
-  if (!wide) return GXE_INVALID_COLUMN_VALUE;
+  if (!wide) return refuse_encoding(stream);
   if (wide->size() > limit) return refuse_length(stream, column, wide->size(), limit);
   if (!make_text_room(stream.row.buffers[column], static_cast<int32_t>(limit),
                       static_cast<int64_t>(wide->size())))
@@ -121,7 +126,7 @@ int32_t take_clob(Stream& stream, int16_t column) {
   std::string_view text(object.blob_buffer, static_cast<size_t>(object.blob_length));
   while (text.ends_with('\0')) text.remove_suffix(1);
   const auto wide = widen(text);
-  if (!wide) return GXE_INVALID_COLUMN_VALUE;
+  if (!wide) return refuse_encoding(stream);
   return hold_text(stream, column, *wide);
 }
 

@@ -1,12 +1,15 @@
 /*
  * Indexes that texts are searched with. What a search may say is the DBMS's own language, but in
  * stores of SQLite and PostgreSQL that of FTS5: "bern OR basel", "bern NOT (basel OR genf)",
- * "old town" in quotes for a phrase, "muse*" for a beginning, "title: bern" for one column.
+ * "old town" in quotes for a phrase, "muse*" for a beginning, "title: bern" for one column. Names
+ * are found as they stand, also "St. Petri" and "Café-Weg".
  *
  * PostgreSQL knows neither NEAR, "^", "+" nor a list of columns in a search, and refuses a text
  * with more than a megabyte of different words in an indexed column. Accents don't matter there; in
- * SQLite only those of Latin letters don't, so "οστρακο" finds no "όστρακο". In a document each tag
- * ends a word: "<a>Anna</a><b>Bern</b>" has two, and "Ge<i>mäl</i>de" three.
+ * SQLite only those of Latin letters don't, so "οστρακο" finds no "όστρακο". For both ı is i, as in
+ * capitals, and ł is l: an index that an earlier release has made doesn't know that until it is
+ * deleted and made anew. In a document each tag ends a word: "<a>Anna</a><b>Bern</b>" has two, and
+ * "Ge<i>mäl</i>de" three.
  *
  * An index has the texts that the default branch shows now. A stream that reads another branch, a
  * state or an earlier moment can't search them (GXE_DBMS_UNSUPPORTED): it takes a condition with

@@ -26,12 +26,8 @@ std::u16string without_quotes(std::u16string_view text) {
 }
 
 std::u16string letters_of_name(std::u16string_view given) {
-  if (auto inner = inner_of(given)) return std::move(*inner);
-  std::u16string letters(given);
-  if (kFoldsNames)
-    for (char16_t& c : letters)
-      if (c >= u'A' && c <= u'Z') c = static_cast<char16_t>(c - u'A' + u'a');
-  return letters;
+  auto inner = inner_of(given);
+  return inner ? *std::move(inner) : folded_name(given);
 }
 
 std::u16string read_table(Session& s) {

@@ -49,6 +49,7 @@ auto with_present_names(Session& s, Read&& read) {
 std::u16string without_quotes(std::u16string_view text);
 // What SQL takes a name for that is no table: in quotes it is meant to the letter.
 std::u16string letters_of_name(std::u16string_view given);
+std::u16string folded_name(std::u16string_view given);  // ... without quotes, which some fold
 
 // A text as a value of SQL.
 std::string as_value(std::u16string_view text);

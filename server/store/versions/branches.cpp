@@ -68,11 +68,16 @@ int32_t find(Session& s, Statement row, Branch* branch, Use use) {
 
 // Anybody finds DEFAULT. Of the others the caller's own comes first, then the oldest of that name.
 int32_t find(Session& s, const OwnedName& name, std::u16string_view service, Branch* branch) {
+  // A PostgreSQL database without a store knows no NOCASE either.
+  if (!has_branches(s))
+    return is_same_word(name.name, u"DEFAULT") && service.empty()
+               ? find_branch(s, 0, branch)
+               : why_not_found(s, GXE_BRANCH_NOT_FOUND);
   Statement row = s.database.prepare(
       select_sql(s) +
-      " WHERE lower(name) = lower(?1) AND (?2 = '' OR lower(owner) = lower(?2) OR branch_id = 0) "
-      "AND (?4 = '' OR service_name = ?4) ORDER BY lower(owner) <> lower(?2), lower(owner) <> "
-      "lower(?3), branch_id");
+      " WHERE name = ?1 COLLATE NOCASE AND (?2 = '' OR owner = ?2 COLLATE NOCASE OR branch_id = 0) "
+      "AND (?4 = '' OR service_name = ?4) ORDER BY owner <> ?2 COLLATE NOCASE, owner <> ?3 COLLATE "
+      "NOCASE, branch_id");
   if (row.ok()) row.bind(1, name.name).bind(2, name.owner).bind(3, user_of(s)).bind(4, service);
   return find(s, std::move(row), branch, Use::kSee);
 }
@@ -112,7 +117,7 @@ std::u16string new_guid() {
 // Another one than `id`. Nobody may pass off his branch as the default one.
 bool is_taken(Session& s, const OwnedName& of, int32_t id) {
   Statement row = s.database.prepare(
-      "SELECT 1 FROM kob_branches WHERE lower(name) = lower(?) AND (lower(owner) = lower(?) OR "
+      "SELECT 1 FROM kob_branches WHERE name = ? COLLATE NOCASE AND (owner = ? COLLATE NOCASE OR "
       "branch_id = 0) AND branch_id <> ?");
   return row.bind(1, of.name).bind(2, of.owner).bind(3, int64_t{id}).step();
 }

@@ -67,8 +67,8 @@ int32_t find_used_by_others(Session& s, std::vector<UsedState>* used) {
         {lock.row, GXE_STATE_IN_USE, lock.owner + u" works in state " + decimal(lock.row)});
   Statement version = ask_catalogue(
       s,
-      "SELECT state_id, owner, name FROM kob_versions WHERE version_id > 1 AND lower(owner) <> "
-      "lower(?)");
+      "SELECT state_id, owner, name FROM kob_versions WHERE version_id > 1 AND owner <> ? COLLATE "
+      "NOCASE");
   version.bind(1, user_of(s));
   while (version.step())
     used->push_back({version.number(0), GXE_STATE_USED_BY_VERSION,

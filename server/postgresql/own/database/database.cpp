@@ -22,7 +22,7 @@ constexpr char kSettings[] =
     "SET lock_timeout = 10000; SET TimeZone = 'UTC'; SET DateStyle = 'ISO, YMD'; SET "
     "standard_conforming_strings = on; SET bytea_output = 'hex'; SET extra_float_digits = 1; SET "
     "client_min_messages = warning; SET jit = off; SET array_nulls = on; SET IntervalStyle = "
-    "'postgres'; SET xmloption = content;";
+    "'postgres'; SET xmloption = content; SET quote_all_identifiers = off;";
 
 // Work for a program that was killed ends by itself, where the system of the server can tell: that
 // of Windows can't, and the server refuses the setting there.
@@ -312,6 +312,25 @@ Answer Database::ask_once(std::string_view sql, const std::string& settings) {
     return std::move(answers.back());
   note(backend().failure());
   return nullptr;
+}
+
+char16_t Database::folded(char16_t letter) {
+  constexpr char kFolded[] =
+      "SELECT string_agg(letter || small, '') FROM generate_series(128, CASE "
+      "pg_encoding_max_length(pg_char_to_encoding(getdatabaseencoding())) WHEN 1 THEN 255 ELSE 0 "
+      "END) byte, LATERAL (SELECT convert_from(set_byte('\\x20'::bytea, 0, byte), "
+      "getdatabaseencoding())) l (letter), LATERAL (SELECT (parse_ident(letter))[1]) s (small) "
+      "WHERE small <> letter";
+  if (letter < 0x80) return letter;
+  if (!folded_) {
+    const char* const encoding = PQparameterStatus(backend().get(), "server_encoding");
+    const bool is_utf8 = encoding && std::string_view(encoding) == "UTF8";
+    const Answer answer = is_utf8 ? nullptr : ask_once(kFolded);
+    folded_ = answer ? from_utf8(PQgetvalue(answer.get(), 0, 0)) : std::u16string();
+  }
+  for (size_t i = 0; i + 1 < folded_->size(); i += 2)
+    if ((*folded_)[i] == letter) return (*folded_)[i + 1];
+  return letter;
 }
 
 std::string Database::fits_plan(int32_t registration, const std::string& rows,

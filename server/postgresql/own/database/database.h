@@ -5,6 +5,7 @@
 #include <chrono>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -96,6 +97,9 @@ class Database {
   Statement prepare(std::string_view sql, const MarkerTypes& bound = {}) {
     return {&cache_, sql, bound};
   }
+  // What SQL makes of a letter beyond ASCII in a name without quotes. Where each letter has one
+  // byte it folds them all, by the language of the database, and elsewhere only A to Z.
+  char16_t folded(char16_t letter);
   // The condition that a table and its edits have the sizes for which a statement was prepared.
   std::string fits_plan(int32_t registration, const std::string& rows, const std::string& edits);
   // Who names a table has looked at it (facts.h).
@@ -225,6 +229,7 @@ class Database {
   bool may_hold_locks_ = false;
   int beginnings_made_for_ = -1;  // Backend::num_purges
   LateAnswers beginning_{around_.backend};
+  std::optional<std::u16string> folded_;  // the letters that are, each with what becomes of it
 };
 
 // While it lives, everything is read as of one moment. Here each statement is, and what takes

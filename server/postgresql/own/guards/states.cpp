@@ -201,7 +201,7 @@ CREATE OR REPLACE FUNCTION kob_store.kob_give_states(states bigint[], user_name 
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   UPDATE kob_store.kob_states SET made_for = made_for || r.name
-    FROM (SELECT rolname::text AS name FROM pg_roles WHERE rolname::text IN (user_name, lower(user_name))
+    FROM (SELECT rolname::text AS name FROM pg_roles WHERE rolname::text IN (user_name, lower(user_name COLLATE "C"))
       ORDER BY rolname::text <> user_name LIMIT 1) r
     WHERE state_id = ANY (states) AND r.name <> ALL (made_for)
       AND current_user::text = ANY (made_for);
@@ -218,7 +218,7 @@ DECLARE
 BEGIN
   IF has_moved THEN
     SELECT * INTO moved FROM kob_store.kob_states_apart(NEW.state_id, OLD.state_id);
-    IF NOT is_default AND lower(NEW.owner) <> lower(current_user) THEN
+    IF NOT is_default AND lower(NEW.owner COLLATE "C") <> lower(current_user COLLATE "C") THEN
       PERFORM kob_store.kob_give_states(moved.here, NEW.owner);
     END IF;
   END IF;
@@ -264,11 +264,11 @@ BEGIN
     IF NEW.owner = OLD.owner THEN RETURN NEW; END IF;
   END IF;
   -- "MAL" may be somebody else than mal.
-  IF (lower(NEW.owner) <> lower(session_user) OR NEW.owner <> session_user
+  IF (lower(NEW.owner COLLATE "C") <> lower(session_user COLLATE "C") OR NEW.owner <> session_user
       AND EXISTS (SELECT 1 FROM pg_roles WHERE rolname::text = NEW.owner)) AND NOT )" +
          acts_for_sql("NEW.owner") + R"( THEN
     RAISE insufficient_privilege USING MESSAGE = 'nobody does this in the name of ' || NEW.owner ||
-      CASE WHEN EXISTS (SELECT 1 FROM pg_roles WHERE rolname::text IN (NEW.owner, lower(NEW.owner)))
+      CASE WHEN EXISTS (SELECT 1 FROM pg_roles WHERE rolname::text IN (NEW.owner, lower(NEW.owner COLLATE "C")))
         THEN '' ELSE ', which is no login any more: who has got another name connects again' END;
   END IF;
   RETURN NEW;

@@ -46,7 +46,7 @@ void set_property(Session& s) {
 void list_keywords(Session& s) {
   std::vector<std::u16string> words;
   Statement row = s.database.prepare(
-      "SELECT upper(word) FROM pg_get_keywords() WHERE catcode = 'R' ORDER BY word");
+      "SELECT upper(word COLLATE \"C\") FROM pg_get_keywords() WHERE catcode = 'R' ORDER BY word");
   while (row.step()) words.push_back(row.text(0));
   s.answer(GXE_SUCCESS, static_cast<int32_t>(words.size()));
   for (const std::u16string& word : words) s.write(word.c_str());

@@ -90,13 +90,27 @@ std::string entry_rights_sql() {
   return kLockMakers + check_lock_sql() + check_log_sql() + kLogMakers;
 }
 
-// A client may have given the owner in other letters than the role has.
+// A client may have given the owner in other letters than the role has, which has small ones as SQL
+// makes them in any language.
 std::string acts_for_sql(const std::string& owner) {
   return "(coalesce((SELECT pg_has_role(oid, 'USAGE') FROM pg_catalog.pg_roles WHERE rolname::text "
          "IN (" +
-         owner + ", lower(" + owner + ")) ORDER BY rolname::text <> " + owner +
+         owner + ", lower(" + owner + " COLLATE \"C\")) ORDER BY rolname::text <> " + owner +
          " LIMIT 1), false) OR pg_has_role((SELECT nspowner FROM pg_catalog.pg_namespace WHERE "
          "nspname = 'kob_store'), 'USAGE'))";
+}
+
+std::string any_language_sql() {
+  return R"(
+DO $$ DECLARE function text; BEGIN
+  FOR function IN
+    SELECT regexp_replace(pg_get_functiondef(oid), '\mlower\(((?:[^()]|\([^()]*\))+)\)', 'lower(\1 COLLATE "C")', 'g')
+    FROM pg_proc WHERE pronamespace = 'kob_store'::regnamespace AND prosrc ~ '\mlower\(' AND prosrc !~ 'COLLATE'
+  LOOP
+    EXECUTE function;
+  END LOOP;
+END $$;
+)";
 }
 
 namespace {

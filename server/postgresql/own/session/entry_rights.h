@@ -19,6 +19,8 @@ std::string withheld_rights_sql();
 // The condition that the user is this one, given as an expression of text, or has his role, or owns
 // the store.
 std::string acts_for_sql(const std::string& owner);
+// The functions of earlier formats with this condition knew no IRMAK in a Turkish database.
+std::string any_language_sql();
 
 // Versions and branches are changed by those who may use them so (server/store/versions/access.h).
 std::string access_sql();

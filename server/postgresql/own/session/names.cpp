@@ -184,13 +184,24 @@ std::vector<std::string> meant_names(const TablePath& written, const TablePath& 
   return names;
 }
 
+// Letters beyond ASCII as SQL takes them, but for those in quotes.
+std::u16string with_folded_letters(Session& s, std::u16string_view given) {
+  std::u16string name(given);
+  bool is_quoted = false;
+  for (char16_t& c : name) {
+    is_quoted ^= c == u'"';
+    if (!is_quoted) c = s.database.folded(c);
+  }
+  return name;
+}
+
 // The table that is meant, with its schema: the one with these very letters, else the one that SQL
 // would take, which folds what has no quotes. That one comes first when its schema does, or whoever
 // may create tables in a later one could put "TOWNS" before the caller's towns. One that is not
 // there is where it would be made.
 std::u16string look_for(Session& s, const std::u16string& given, const std::string& moment) {
   const TablePath written = path_of(given, Capitals::kKept);
-  TablePath path = path_of(given);
+  TablePath path = path_of(with_folded_letters(s, given));
   std::vector<std::string> premise = meant_names(written, path);
   Statement found = s.database.prepare(
       std::string("SELECT nspname, relname, coalesce(current_schema(), 'public'), c.oid, ") +
@@ -349,21 +360,29 @@ bool is_new_part(std::u16string_view letters) {
   return !is_too_long(letters) && !check_text(letters);
 }
 
-// "Name" before name, whichever is written without quotes, and both before NAME. SQL folds ASCII
-// only, whatever the language of the database. What isn't declared as a text would be cut as a
-// name.
+std::u16string folded_name(std::u16string_view given) {
+  Session* const s = session_at_work();
+  std::u16string letters(given);
+  for (char16_t& c : letters)
+    if (c >= u'A' && c <= u'Z')
+      c = static_cast<char16_t>(c - u'A' + u'a');
+    else if (s)
+      c = s->database.folded(c);
+  return letters;
+}
+
+// "Name" before name, whichever is written without quotes, and both before NAME. What isn't
+// declared as a text would be cut as a name.
 std::optional<std::u16string> find_column(Session& s, std::u16string_view table,
                                           std::u16string_view given) {
+  const std::u16string_view bare = without_table(table, given);
   Statement column = s.database.prepare(
       "SELECT attname, atttypid, attnum FROM pg_catalog.pg_attribute WHERE attrelid = "
-      "to_regclass(?1) AND attnum > 0 AND NOT attisdropped AND (attname = ?2::text OR "
-      "lower(attname) IN "
-      "(lower(?2 COLLATE \"C\"), "
-      "lower(?3 COLLATE \"C\"))) ORDER BY attname = ?2::text DESC, attname = ?3::text DESC, "
-      "attname = lower(?3 "
-      "COLLATE \"C\") DESC, attnum LIMIT 1");
+      "to_regclass(?1) AND attnum > 0 AND NOT attisdropped AND (attname = ?2::text OR attname = "
+      "?4::text OR lower(attname) IN (lower(?2 COLLATE \"C\"), lower(?3 COLLATE \"C\"))) ORDER BY "
+      "attname = ?2::text DESC, attname = ?3::text DESC, attname = ?4::text DESC, attnum LIMIT 1");
   column.bind(1, quoted_table(table)).bind(2, given);
-  column.bind(3, without_quotes(without_table(table, given)));
+  column.bind(3, without_quotes(bare)).bind(4, letters_of_name(bare));
   if (!column.step()) return std::nullopt;
   std::u16string name = column.text(0);
   const bool has_shapes = s.database.is_of_shapes(static_cast<Oid>(column.number(1)));

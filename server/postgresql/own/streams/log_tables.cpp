@@ -96,7 +96,8 @@ std::string is_log_of_owner(Session&, bool is_temporary) {
   return std::string(is_temporary ? "(SELECT oid FROM pg_catalog.pg_roles WHERE rolname = "
                                     "current_user)"
                                   : "made_by::oid") +
-         " = (SELECT oid FROM pg_catalog.pg_roles WHERE rolname IN (?2, lower(?2)) ORDER BY "
+         " = (SELECT oid FROM pg_catalog.pg_roles WHERE rolname IN (?2, lower(?2 COLLATE "
+         "\"C\")) ORDER BY "
          "rolname <> ?2::text LIMIT 1)";
 }
 

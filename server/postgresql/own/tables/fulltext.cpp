@@ -10,12 +10,13 @@
 #include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/relations.h"
+#include "server/store/tables/search_text.h"
 
 namespace kob::store {
 namespace {
 
 // In no language: its words would lose their endings.
-constexpr char kAsWritten[] = "'simple'::regconfig", kPreparation[] = "kob_store.kob_words";
+constexpr char kAsWritten[] = "'simple'::regconfig", kPreparation[] = "kob_store.kob_plain_words";
 
 struct Index {
   std::string index;  // as SQL calls it
@@ -23,7 +24,7 @@ struct Index {
   std::vector<SearchedColumn> columns;
 };
 
-// What words() makes, as PostgreSQL writes it.
+// What words() makes, as PostgreSQL writes it. Indexes of earlier releases have kob_words().
 constexpr char kIndexes[] = R"(
 SELECT i.oid::regclass::text, coalesce(obj_description(i.oid, 'pg_class'), relname), attname,
   part[1], coalesce(part[2], '')
@@ -31,7 +32,7 @@ FROM pg_catalog.pg_index JOIN pg_catalog.pg_class i ON i.oid = indexrelid
   JOIN pg_catalog.pg_am ON pg_am.oid = relam AND amname = 'gin'
   CROSS JOIN generate_series(1, indnkeyatts) place
   CROSS JOIN regexp_match(pg_get_indexdef(indexrelid, place, true),
-    '^to_tsvector\((''[^'']+''::regconfig), (?:(kob_store\.kob_words)\()?("(?:[^"]|"")+"|[^"(): ]+)(?:::[a-z ]+)?\)+$') part
+    '^to_tsvector\((''[^'']+''::regconfig), (?:(kob_store\.kob_(?:plain_)?words)\()?("(?:[^"]|"")+"|[^"(): ]+)(?:::[a-z ]+)?\)+$') part
   JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND quote_ident(attname) = part[3]
 WHERE indrelid = to_regclass(?) AND indpred IS NULL ORDER BY indexrelid, place)";
 
@@ -98,15 +99,15 @@ int32_t delete_fulltext_index(Session& s, const TableName& table, const Text& na
     return index.columns.empty() || !is_it ? s.heed(GXE_INDEX_NOT_FOUND)
                                            : drop_index(s, index.index);
   }
+  std::string index;
   Statement row = s.database.prepare(
-      "SELECT i.oid::regclass::text FROM pg_catalog.pg_class i JOIN pg_catalog.pg_am ON pg_am.oid "
-      "= relam AND amname = 'gin' WHERE lower(coalesce(obj_description(i.oid, 'pg_class'), "
-      "relname)) = lower(?) AND pg_get_indexdef(i.oid) LIKE '%to_tsvector%' AND "
-      "pg_has_role(relowner, 'USAGE')");
-  if (!row.bind(1, name).step()) return s.heed(GXE_INDEX_NOT_FOUND);
-  const std::string index = to_utf8(row.text(0));
-  row.reset();
-  return drop_index(s, index);
+      "SELECT i.oid::regclass::text, coalesce(obj_description(i.oid, 'pg_class'), relname) AS name "
+      "FROM pg_catalog.pg_class i JOIN pg_catalog.pg_am ON pg_am.oid = relam AND amname = 'gin' "
+      "WHERE pg_get_indexdef(i.oid) LIKE '%to_tsvector%' AND pg_has_role(relowner, 'USAGE')");
+  while (row.step())
+    if (row.text(1) == name || (index.empty() && is_same_word(row.text(1), name)))
+      index = to_utf8(row.text(0));
+  return index.empty() ? s.heed(GXE_INDEX_NOT_FOUND) : drop_index(s, index);
 }
 
 }  // namespace
@@ -134,7 +135,7 @@ std::string fulltext_condition(Session& s, std::u16string_view table, const std:
   const std::vector<SearchedColumn> columns = index_of(s, table).columns;
   *status = columns.empty() ? s.heed(GXE_NO_FULLTEXT_INDEX) : check_text(query);
   if (*status) return "";
-  const SearchCondition condition = search_condition(query, columns, called + ".");
+  const SearchCondition condition = search_condition(as_search(query), columns, called + ".");
   if (!condition.mistake.empty()) *status = s.error(GXE_DBMS_ERROR, kWrongSql, condition.mistake);
   return condition.sql;
 }
@@ -198,6 +199,23 @@ BEGIN
   END LOOP;
 END $$;
 )";
+}
+
+// ... for who writes Igdir or Lodz, too: to Unicode the ı of Iğdır and the Ł of Łódź are letters
+// without a mark. And where Iğdır is written in capitals it has I, which becomes i.
+std::string plain_words_sql() {
+  const auto function = [](const char* argument, const std::string& text, const char* cost) {
+    return std::string("CREATE OR REPLACE FUNCTION kob_store.kob_plain_words(") + argument +
+           ") RETURNS text LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE COST " + cost +
+           R"( AS $$
+BEGIN
+  RETURN pg_catalog.translate(pg_catalog.translate()" +
+           words_of(text) + R"(, pg_catalog.chr(305), 'i'), pg_catalog.chr(322), 'l');
+END $$;
+)";
+  };
+  return function("words text", "words", "1000") +
+         function("document xml", kTextsOfDocument, "2000");
 }
 
 const Commands kCommands = {

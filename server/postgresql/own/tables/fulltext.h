@@ -30,7 +30,9 @@ int32_t release_from_fulltext(Session& s, std::u16string_view table, std::u16str
 std::string fulltext_condition(Session& s, std::u16string_view table, const std::string& called,
                                std::u16string_view query, int32_t* status);
 
-// What the server's schema has for them.
+// What the server's schema has for them: kob_plain_words(), and kob_words() for indexes that
+// earlier releases have made.
+std::string plain_words_sql();
 std::string fulltext_functions_sql();
 
 // A search looks at the texts of the rows that it is asked about, whichever they are.

@@ -43,11 +43,11 @@ std::optional<NamedIndex> find_index(Session& s, std::u16string_view table,
       kTableNameSql +
       " FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = indexrelid JOIN "
       "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE relname !~ '^kob_' AND "
-      "lower(relname) IN (lower(?1 COLLATE \"C\"), lower(?2 COLLATE \"C\")) AND CASE WHEN ?3 <> '' "
-      "THEN indrelid = to_regclass(?3) WHEN ?4 <> '' THEN nspname = ?4::text ELSE "
-      "pg_table_is_visible(c.oid) END ORDER BY relname = ?1::text DESC, relname = ?2::text DESC, "
-      "relname = lower(?2 COLLATE \"C\") DESC LIMIT 1");
-  found.bind(1, given).bind(2, path.table);
+      "(relname = ?5::text OR lower(relname) IN (lower(?1 COLLATE \"C\"), lower(?2 COLLATE "
+      "\"C\"))) AND CASE WHEN ?3 <> '' THEN indrelid = to_regclass(?3) WHEN ?4 <> '' THEN nspname "
+      "= ?4::text ELSE pg_table_is_visible(c.oid) END ORDER BY relname = ?1::text DESC, relname = "
+      "?2::text DESC, relname = ?5::text DESC LIMIT 1");
+  found.bind(1, given).bind(2, path.table).bind(5, folded_name(path.table));
   found.bind(3, table.empty() ? std::string() : quoted_table(table)).bind(4, path.schema);
   if (!found.step()) return std::nullopt;
   return NamedIndex{found.text(0), found.text(1)};

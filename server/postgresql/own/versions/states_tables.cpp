@@ -165,12 +165,12 @@ DECLARE
   version bigint;
 BEGIN
   SELECT version_id INTO version FROM kob_store.kob_versions v
-    WHERE lower(kob_set_current_version.name) IN (lower(v.name), lower(v.owner || '.' || v.name),
-      lower('"' || v.name || '"'), lower('"' || v.owner || '"."' || v.name || '"'),
-      lower(v.owner || '."' || v.name || '"'), lower('"' || v.owner || '".' || v.name))
+    WHERE kob_set_current_version.name COLLATE kob_store.nocase IN (v.name, v.owner || '.' || v.name,
+      '"' || v.name || '"', '"' || v.owner || '"."' || v.name || '"', v.owner || '."' || v.name || '"',
+      '"' || v.owner || '".' || v.name)
     -- Somebody may have called his own one "owner.name".
-    ORDER BY strpos(v.name, '.') > 0 AND lower(kob_set_current_version.name) = lower(v.name),
-      lower(v.owner) <> lower(current_user), version_id LIMIT 1;
+    ORDER BY strpos(v.name, '.') > 0 AND kob_set_current_version.name = v.name COLLATE kob_store.nocase,
+      v.owner <> current_user::text COLLATE kob_store.nocase, version_id LIMIT 1;
   IF version IS NULL THEN RETURN -126; END IF;
   IF EXISTS (SELECT 1 FROM kob_store.kob_versions v WHERE version_id = version AND version > 1
     AND flags & 3 = 0 AND NOT )" +

@@ -8,8 +8,8 @@
 #include <cerrno>
 #include <cstring>
 #include <string_view>
-#include <system_error>
 
+#include "base/system/system_reason.h"
 #include "own/database/log_place.h"
 #include "own/database/statement.h"
 #include "own/database/store_files.h"
@@ -63,7 +63,7 @@ std::string why_closed(const std::string& path, int reason) {
   if (const std::string why = why_not_opened(path, reason); !why.empty()) return why;
   // Where SQLite can't make a file it looks for one to read, and tells only what became of that.
   if (reason == ENOENT && access(folder_of(path).c_str(), W_OK) != 0) reason = errno;
-  return path + ": " + std::generic_category().message(reason);
+  return path + ": " + system_reason(reason);
 }
 
 bool is_device(const std::string& path) {

@@ -57,6 +57,10 @@ std::u16string table_name(std::u16string_view given) {
   return is_hidden(given) ? std::u16string(given) : without_quotes(without_schema(given));
 }
 
+std::u16string folded_name(std::u16string_view given) {
+  return std::u16string(given);
+}
+
 void keep_table(Session&, std::u16string_view) {}  // whoever may write keeps all others off
 
 std::u16string told_name(std::u16string_view table) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 #include <vector>
 
 #include "own/database/columns.h"
@@ -12,6 +13,7 @@
 #include "server/common/records.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
+#include "server/store/tables/search_text.h"
 
 namespace kob::store {
 namespace {
@@ -51,12 +53,40 @@ std::string words_of(std::u16string_view column, const std::string& row) {
   return "kob_words(" + row + quoted(column) + ")";
 }
 
+// FTS5 finds Zürich for who writes zurich, since it takes marks away from letters. To Unicode these
+// have none: so Iğdır would be another word than IĞDIR, whose letters it takes for those of igdir.
+constexpr std::pair<char16_t, char16_t> kPlainLetters[] = {
+    {u'ı', u'i'}, {u'ł', u'l'}, {u'Ł', u'L'}};
+
+std::u16string in_plain_letters(std::u16string_view text) {
+  std::u16string plain(text);
+  for (const auto& [letter, other] : kPlainLetters) std::ranges::replace(plain, letter, other);
+  return plain;
+}
+std::string in_plain_letters_sql(std::string value) {
+  for (const auto& [letter, other] : kPlainLetters)
+    value =
+        "replace(" + value + ", '" + to_utf8({&letter, 1}) + "', '" + to_utf8({&other, 1}) + "')";
+  return value;
+}
+// An index of an earlier release has all letters as they are.
+bool has_plain_letters(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare(
+      "SELECT 1 FROM sqlite_schema WHERE tbl_name = ? COLLATE NOCASE AND name GLOB "
+      "'kob_text_insert_*' AND instr(sql, ' replace(replace(')");
+  return row.bind(1, table).step();
+}
+
 // What the index takes of a row: of a document the words that it says, not those of its tags.
 std::string values(Session& s, std::u16string_view table,
-                   const std::vector<std::u16string>& columns, const std::string& row = "") {
+                   const std::vector<std::u16string>& columns, bool is_plain,
+                   const std::string& row = "") {
   std::string all;
-  for (const std::u16string& column : columns)
-    add_to(all, is_xml(s, table, column) ? words_of(column, row) : row + quoted(column));
+  for (const std::u16string& column : columns) {
+    const std::string value =
+        is_xml(s, table, column) ? words_of(column, row) : row + quoted(column);
+    add_to(all, is_plain ? in_plain_letters_sql(value) : value);
+  }
   return all;
 }
 
@@ -74,7 +104,7 @@ std::string make_sql(Session& s, std::u16string_view table,
   const std::string index = quoted(index_table(table)), of = quoted(table);
   const std::string trigger = "; CREATE TRIGGER kob_text_";
   const std::string add = " INSERT INTO " + index + " (rowid, " + list(columns) +
-                          ") VALUES (NEW.rowid, " + values(s, table, columns, "NEW.") + ");";
+                          ") VALUES (NEW.rowid, " + values(s, table, columns, true, "NEW.") + ");";
   const auto remove = [&](const char* row) {
     return " DELETE FROM " + index + " WHERE rowid = " + row + ".rowid;";
   };
@@ -174,7 +204,8 @@ int32_t fill_fulltext(Session& s, std::u16string_view table) {
   if (index.columns.empty()) return GXE_SUCCESS;
   const std::string to = quoted(index_table(table));
   return s.run(("DELETE FROM " + to + "; INSERT INTO " + to + " (rowid, " + list(index.columns) +
-                ") SELECT rowid, " + values(s, table, index.columns) + " FROM " + quoted(table))
+                ") SELECT rowid, " + values(s, table, index.columns, has_plain_letters(s, table)) +
+                " FROM " + quoted(table))
                    .c_str());
 }
 
@@ -231,12 +262,14 @@ std::string fulltext_condition(Session& s, std::u16string_view table, const std:
       find_fulltext_index(s, table).columns.empty() ? why_not_found(s, GXE_NO_FULLTEXT_INDEX) : 0;
   if (*status) return "";
   const std::string index = quoted(index_table(table));
+  const std::u16string search =
+      as_search(query, has_plain_letters(s, table) ? in_plain_letters : nullptr);
   // A mistake in the query is told now, not when the rows are fetched.
   Statement trial =
       s.database.prepare("SELECT 1 FROM " + index + " WHERE " + index + " MATCH ? LIMIT 1");
-  if (!trial.ok() || !trial.bind(1, query).run()) *status = s.dbms_error();
+  if (!trial.ok() || !trial.bind(1, search).run()) *status = s.dbms_error();
   return called + ".rowid IN (SELECT rowid FROM " + index + " WHERE " + index + " MATCH " +
-         as_value(query) + ")";
+         as_value(search) + ")";
 }
 
 std::u16string searched_table(Session& s, std::u16string_view index) {
@@ -268,7 +301,8 @@ std::string search_among(Session& s, std::u16string_view table, const std::strin
   return "(SELECT r.rowid AS rowid FROM " + rows + " r WHERE CASE WHEN EXISTS (SELECT 1 FROM " +
          stored + " b WHERE " + is_same + ") THEN r.rowid IN (SELECT rowid FROM main." + index +
          " WHERE " + index + " MATCH " + query + ") ELSE kob_finds(" + query + ", " +
-         as_value(from_utf8(list(columns))) + ", " + values(s, table, columns, "r.") + ") END)";
+         as_value(from_utf8(list(columns))) + ", " +
+         values(s, table, columns, has_plain_letters(s, table), "r.") + ") END)";
 }
 
 int32_t create_fulltext_index(Session& s, const TableName& table,

@@ -5,11 +5,11 @@
 #include <cerrno>
 #include <chrono>
 #include <mutex>
-#include <system_error>
 #include <thread>
 #include <unordered_map>
 #include <utility>
 
+#include "base/system/system_reason.h"
 #include "base/thread/at_fork.h"
 #include "kob/status.h"
 #include "own/database/beside_store.h"
@@ -107,8 +107,8 @@ bool LockTable::make_file() {
 int32_t LockTable::refuse(int reason) const {
   const bool may_not = reason == EACCES || reason == EPERM;
   if (reason == EROFS || (may_not && access(path().c_str(), F_OK) != 0)) return GXE_READ_ONLY;
-  return explain_({SQLITE_CANTOPEN, from_utf8("the locks in " + path() + " can't be looked at: " +
-                                              std::generic_category().message(reason))});
+  return explain_({SQLITE_CANTOPEN, from_utf8("the locks in " + path() +
+                                              " can't be looked at: " + system_reason(reason))});
 }
 
 int32_t LockTable::open() {
