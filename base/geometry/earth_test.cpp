@@ -39,6 +39,17 @@ TEST(OnEarth, DistancesAreTheShortestWays) {
   EXPECT_EQ(kilometres("POINT (5 5)", kArea), 0);
   EXPECT_EQ(kilometres("LINESTRING (-5 5, 5 5)", kArea), 0);
   EXPECT_NEAR(kilometres("POINT (-175 -5)", kArea), 19231, 20);  // nearly the other end
+  // On either side of the 180th meridian, however that is written.
+  for (const char* fiji :
+       {"POLYGON ((176 -20, 182 -20, 182 -15, 176 -15, 176 -20))",
+        "MULTIPOLYGON (((176 -20, 180 -20, 180 -15, 176 -15, 176 -20)), ((-180 -20, -178 -20, -178 "
+        "-15, -180 -15, -180 -20)))"})
+    for (const char* within : {"POINT (179 -17)", "POINT (-179 -17)", "POINT (181 -17)",
+                               "POINT (541 -17)", "LINESTRING (-179 -17, -178.5 -17)",
+                               "POLYGON ((-179 -17, -178.5 -17, -178.5 -16, -179 -17))"}) {
+      EXPECT_EQ(kilometres(within, fiji), 0) << within;
+      EXPECT_EQ(kilometres(fiji, within), 0) << within;
+    }
 }
 
 double square_kilometres(const GX_SHAPE* shape) {
