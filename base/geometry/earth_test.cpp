@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <chrono>
 #include <cmath>
 #include <random>
 
@@ -201,6 +202,18 @@ TEST(OnEarth, DistancesOfLongPathsAreThoseOfTheirNearestCorners) {
     EXPECT_LE(found, shortest + 1) << from.x;
     EXPECT_GT(found, shortest - 2 * kLongestStep) << from.x;
   }
+}
+
+// A border along this line would have a million.
+TEST(OnEarth, BuffersOfTooManyPointsAreRefusedAtOnce) {
+  const TestShape path = on_earth(
+                      "LINESTRING (-170 80, 160 -70, -150 60, 140 -50, -130 75, 120 -60, -110 50, "
+                      "100 -40, -90 70, 80 -80)"),
+                  target = empty(1e6, 4326);
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EQ(TqShapeGenerateBufferLU(path.get(), "m", 1, 0, 10'000, target.get()),
+            TQ_TOO_MANY_POINTS);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
 }
 
 TEST(OnEarth, BuffersHoldWhatTheySurround) {
