@@ -204,14 +204,15 @@ void matches(sqlite3_context* context, int, sqlite3_value** arguments) {
   const LayerFilters* filters = filters_of(s, arguments[1]);
   StoredShape* const shape = reader_of(context, filters);
   if (!shape) return;
-  int32_t status = shape->read(Cell(arguments[0]).bytes());
+  if (int32_t status = shape->read(Cell(arguments[0]).bytes())) return tell(context, status, true);
   bool pass = true;
-  for (size_t i = 0; i < filters->list().size() && !status; ++i) {
+  for (const auto& filter : filters->list()) {
     bool passes = false;
-    status = filters->list()[i]->test(*shape->shape(), &passes);
+    const int32_t status = filter->test(*shape->shape(), &passes);
+    if (lacks_memory(status)) return tell(context, status, false);
     pass &= passes || status;
   }
-  tell(context, status, pass);
+  tell(context, GXE_SUCCESS, pass);
 }
 
 // kob_mask(shape, stream, filter): how the shape lies to that of the filter.
