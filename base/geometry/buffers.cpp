@@ -401,8 +401,20 @@ class EarthBuffers {
   const int64_t turn_;
 };
 
+int32_t deliver_earth(const GX_SHAPE& source, const Earth& earth, GX_SHAPE* target) {
+  const GX_COORDREF& c = *source.coordref;
+  const double x = M_PI / earth.unit(), y = x / 2;
+  Points all;
+  all.begin_ring();
+  for (const auto& [east, north] : {std::pair{-x, -y}, {x, -y}, {x, y}, {-x, y}, {-x, -y}})
+    all.xy.push_back({std::llrint(x_axis(c).scaled(east)), std::llrint(y_axis(c).scaled(north))});
+  if (!are_in_range(all.xy, system_limit(c))) return TQ_CORRIDOR_OUT_OF_RANGE;
+  return deliver(source, GX_AREA, all, target);
+}
+
 int32_t buffer_on_earth(const GX_SHAPE& source, const Earth& earth, double metres, int segments,
                         int32_t max_pts, GX_SHAPE* target) {
+  if (metres >= M_PI * earth.axis()) return deliver_earth(source, earth, target);
   constexpr double kSwallowed = 2;
   const GX_SYSTEM_POINT offset = geos::offset_of(source);
   for (; segments > 0; segments /= 2) {

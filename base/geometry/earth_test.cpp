@@ -204,6 +204,14 @@ TEST(OnEarth, DistancesOfLongPathsAreThoseOfTheirNearestCorners) {
   }
 }
 
+TEST(OnEarth, BuffersThatReachTheOtherEndHoldAllOfIt) {
+  const TestShape target = empty(1e6, 4326);
+  for (const char* text : {"POINT (-163.6 20)", "POINT (0 90)", "LINESTRING (-157 -59, 20 5)"}) {
+    ASSERT_EQ(TqShapeGenerateBufferLU(on_earth(text).get(), "km", 26'000, 0, 0, target.get()), 0);
+    EXPECT_NEAR(square_kilometres(target.get()), 510'065'622, 1) << text;
+  }
+}
+
 // A border along this line would have a million.
 TEST(OnEarth, BuffersOfTooManyPointsAreRefusedAtOnce) {
   const TestShape path = on_earth(
