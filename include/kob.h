@@ -27,13 +27,14 @@
  * where the table that everybody sees stays an ordinary one, which any SQL reads and changes.
  *
  * What lies nearest to a place: a window around it that grows until it holds enough. Only what is
- * no farther than the window reaches is sure to be nearer than all that lies outside.
+ * no farther than the window reaches is sure to be nearer than all that lies outside. Both are in
+ * metres, also where coordinates are degrees, of which one to the east is shorter than one to the
+ * north. No place of the earth is farther than 20,004 km.
  *
- *   for (double reach = 0.01;; reach *= 2) {
- *     GX_ENVELOPE around = {x - reach, y - reach, x + reach, y + reach};
- *     GX_shape_generate_rectangle(&around, window);
+ *   for (double reach = 100; reach < 4e7; reach *= 2) {
+ *     GX_shape_generate_buffer_using_units(place, "meters", reach * 1.01, 0, 0, window);
  *     ... query with `window` as filter; of each row
- *         GX_shape_calculate_distance(place, shape, &distance, 1);
+ *         GX_shape_calculate_distance_in_units(place, shape, "meters", &distance, 1);
  *     if (number_of_rows_with_a_distance_up_to_reach >= wanted) break;
  *   }
  *

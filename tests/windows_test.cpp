@@ -700,6 +700,34 @@ TEST_F(Windows, FindWhatLiesNowhereOnTheEarth) {
   GX_shape_free(shape);
 }
 
+// Degrees have room for that, and who sees the place beside it must not pay for it.
+TEST_F(Windows, FindTheOthersBesideWhatLiesAtTheEndOfAllRoom) {
+  ASSERT_NO_FATAL_FAILURE(make("notes", 4326, false, GX_3D_MASK));
+  add("notes", 1, "POINT (7 47)");
+  add("notes", 2, "LINESTRING (7 46, 9000000 47)");
+  add("notes", 3, "POINT (280000 8894000)");
+  add("notes", 4, "POINT Z (7 47 9000000000000)");
+  const struct {
+    GX_ENVELOPE window;
+    std::vector<int32_t> ids;
+  } cases[] = {{{5, 45, 11, 48}, {1, 2, 4}},
+               {{-180, -90, 180, 90}, {1, 2, 4}},
+               {{-1000, -1000, 1000, 1000}, {1, 2, 4}},  // more than the layer can hold
+               {{279000, 8893000, 281000, 8895000}, {3}},
+               {{8000000, 0, 9000000, 100}, {2}}};
+  GX_SHAPE* shape = nullptr;
+  ASSERT_EQ(GX_coordref_set_xy(metres_, -2000, -2000, 1e6), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_create(metres_, &shape), GXE_SUCCESS);
+  for (const auto& c : cases) {
+    ASSERT_EQ(GX_shape_generate_rectangle(&c.window, shape), GXE_SUCCESS);
+    for (const int32_t method : {SM_AI, SM_ENVP})
+      EXPECT_EQ(find("notes", shape, method), c.ids) << c.window.minx << " " << method;
+    for (const char* pattern : {static_cast<const char*>(nullptr), "T********"})
+      EXPECT_EQ(find_by_sql("notes", shape, pattern), c.ids) << c.window.minx;
+  }
+  GX_shape_free(shape);
+}
+
 TEST_F(Windows, OfTheWorldHaveNoSides) {
   ASSERT_NO_FATAL_FAILURE(make_areas_at_ends());
   constexpr int32_t kWithin = 0x10;

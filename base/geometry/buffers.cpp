@@ -85,6 +85,14 @@ int32_t deliver_buffer(const GX_SHAPE& source, const GEOSGeometry* area, GX_SYST
 
 using Places = std::vector<GX_POINT>;
 
+// In how many pieces an edge follows the straight way between its ends in degrees.
+double pieces_of(const GX_POINT& from, const GX_POINT& to, const Earth& earth, double fineness) {
+  const double degree = M_PI / 180 / earth.unit(),
+               longest = std::max(std::abs(to.x - from.x), std::abs(to.y - from.y));
+  return std::ceil(std::min(
+      std::max(longest / degree, std::sqrt(bulge(earth, from, to) / fineness)), 100'000.0));
+}
+
 // A buffer is made in a plane around the middle of what it surrounds, in whole millimetres. That is
 // true where all of it lies near the middle.
 class EarthBuffer {
@@ -256,6 +264,24 @@ class EarthBuffers {
         fineness_(std::max(std::abs(metres) * (1 - std::cos(M_PI / 4 / segments)), 0.01)),
         turn_(std::llrint(turn_of(source.coordref->coordsys).length * source.coordref->xyunits)) {}
 
+  // How many places there are between the corners of the source. A border has as many, unless the
+  // buffers of other edges swallow it.
+  double count_places() const {
+    const Axis x = x_axis(*source_.coordref), y = y_axis(*source_.coordref);
+    const auto place = [&](int32_t i) {
+      return GX_POINT{x.to_plane(source_.points[i].x), y.to_plane(source_.points[i].y)};
+    };
+    double count = 0;
+    for_each_part(source_, [&](Range part) {
+      const auto add = [&](Range line) {
+        for (int32_t i = line.first + 1; i < line.end(); ++i)
+          count += pieces_of(place(i - 1), place(i), earth_, fineness_) - 1;
+      };
+      base_type(source_) == GX_AREA ? for_each_ring(source_, part, add) : add(part);
+    });
+    return count;
+  }
+
   // In system units less the offset.
   int32_t make(GX_SYSTEM_POINT offset, geos::Geometry* result) {
     const int32_t type = base_type(source_);
@@ -375,13 +401,27 @@ class EarthBuffers {
   const int64_t turn_;
 };
 
+int32_t deliver_earth(const GX_SHAPE& source, const Earth& earth, GX_SHAPE* target) {
+  const GX_COORDREF& c = *source.coordref;
+  const double x = M_PI / earth.unit(), y = x / 2;
+  Points all;
+  all.begin_ring();
+  for (const auto& [east, north] : {std::pair{-x, -y}, {x, -y}, {x, y}, {-x, y}, {-x, -y}})
+    all.xy.push_back({std::llrint(x_axis(c).scaled(east)), std::llrint(y_axis(c).scaled(north))});
+  if (!are_in_range(all.xy, system_limit(c))) return TQ_CORRIDOR_OUT_OF_RANGE;
+  return deliver(source, GX_AREA, all, target);
+}
+
 int32_t buffer_on_earth(const GX_SHAPE& source, const Earth& earth, double metres, int segments,
                         int32_t max_pts, GX_SHAPE* target) {
+  if (metres >= M_PI * earth.axis()) return deliver_earth(source, earth, target);
+  constexpr double kSwallowed = 2;
   const GX_SYSTEM_POINT offset = geos::offset_of(source);
   for (; segments > 0; segments /= 2) {
     geos::Geometry area;
-    if (int32_t code = EarthBuffers(source, earth, metres, segments).make(offset, &area))
-      return code;
+    EarthBuffers buffers(source, earth, metres, segments);
+    if (max_pts > 0 && buffers.count_places() > kSwallowed * max_pts) continue;
+    if (int32_t code = buffers.make(offset, &area)) return code;
     if (max_pts > 0 && GEOSGetNumCoordinates_r(geos::context(), area.get()) > max_pts) continue;
     return deliver_buffer(source, area.get(), offset, target);
   }
@@ -427,15 +467,11 @@ double bulge(const Earth& earth, const GX_POINT& a, const GX_POINT& b) {
 void add_places_up_to(const GX_POINT& end, const Earth& earth, std::vector<GX_POINT>* places,
                       double fineness) {
   if (!places->empty() && earth.is_geographic()) {  // else it is straight as it stands
-    const double degree = M_PI / 180 / earth.unit();
     const GX_POINT from = places->back();
-    const double longest = std::max(std::abs(end.x - from.x), std::abs(end.y - from.y)),
-                 steps = std::ceil(std::min(
-                     std::max(longest / degree, std::sqrt(bulge(earth, from, end) / fineness)),
-                     100'000.0));
-    for (int step = 1; step < steps; ++step)
+    const double pieces = pieces_of(from, end, earth, fineness);
+    for (int i = 1; i < pieces; ++i)
       places->push_back(
-          {std::lerp(from.x, end.x, step / steps), std::lerp(from.y, end.y, step / steps)});
+          {std::lerp(from.x, end.x, i / pieces), std::lerp(from.y, end.y, i / pieces)});
   }
   places->push_back(end);
 }

@@ -4,6 +4,7 @@
 #define KOB_BASE_GEOMETRY_CELL_MATH_H_
 
 #include <cmath>
+#include <new>
 #include <string>
 #include <utility>
 
@@ -16,9 +17,18 @@ constexpr int32_t kMostGeohash = 20, kMostSquares = 50, kMostTriangles = 45;
 constexpr double kDegree = M_PI / 180;
 constexpr double kEquator = 40075016.685578488;  // metres, on WGS 84
 
-// Never destroyed: a server's thread may still use it while the process exits.
+// By its text, since PROJ may find no codes when it is first needed. Never destroyed: a server's
+// thread may still use it while the process exits.
 inline const KU_COORDSYS* wgs84() {
-  static const KU_COORDSYS* const system = ku_factory_geogcs(4326);
+  static const KU_COORDSYS* const system = [] {
+    const KU_COORDSYS* made = ku_geogcs_from_string(
+        R"(GEOGCS["WGS 84",DATUM["WGS_1984",SPHEROID["WGS 84",6378137,298.257223563,)"
+        R"(AUTHORITY["EPSG","7030"]],AUTHORITY["EPSG","6326"]],PRIMEM["Greenwich",0,)"
+        R"(AUTHORITY["EPSG","8901"]],UNIT["degree",0.0174532925199433,)"
+        R"(AUTHORITY["EPSG","9122"]],AUTHORITY["EPSG","4326"]])");
+    if (!made) throw std::bad_alloc();  // the next one who asks tries again
+    return made;
+  }();
   return system;
 }
 

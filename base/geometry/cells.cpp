@@ -8,6 +8,7 @@
 #include "base/geometry/earth.h"
 #include "base/geometry/geometry.h"
 #include "base/geometry/projected_ring.h"
+#include "base/geometry/reason.h"
 
 namespace kob::shape {
 
@@ -86,7 +87,8 @@ int32_t to_degrees(const GX_COORDREF& coordref, const KU_GEOGTRAN* geogtran, int
         geogtran || !ku_projcs_geogcs(system) ? wgs84() : ku_projcs_geogcs(system);
     if (geogtran && direction < 0) direction = ku_geogtran_direction(geogtran, system, to);
     if (direction < 0) direction = 1;
-    if (ku_transform(system, to, geogtran, direction, 1, point, nullptr)) return TQ_NOT_PROJECTED;
+    if (int32_t answer = ku_transform(system, to, geogtran, direction, 1, point, nullptr))
+      return refuse_move(answer);
     system = to;
   }
   if (system) {

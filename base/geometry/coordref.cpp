@@ -337,6 +337,8 @@ int32_t TqCoordRefSetByDescription(GX_COORDREF* coordref, const char* descriptio
   KU_COORDSYS* coordsys = nullptr;
   if (*description) {
     coordsys = ku_coordsys_from_string(description);
+    // Of a system with heights the part for x and y.
+    if (!coordsys) coordsys = ku_horizontal_from_string(description);
     if (!coordsys) return refuse_description();
   }
   ku_coordsys_del(coordref->coordsys);

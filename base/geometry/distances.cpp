@@ -4,6 +4,7 @@
 #include "base/geometry/local_plane.h"
 #include "base/geometry/nearest.h"
 #include "base/geometry/outline.h"
+#include "base/geometry/turn.h"
 
 namespace kob::shape {
 namespace {
@@ -39,6 +40,29 @@ int32_t distance_of(const GX_SHAPE* first, const GX_SHAPE* second, int32_t insid
 }
 
 // --- On the earth ---
+
+// Does one reach into an area after some turns? Beyond the 180th meridian the same places have
+// other longitudes.
+bool reach_into_after_turns(const GX_SHAPE& first, const GX_SHAPE& second) {
+  if (base_type(first) != GX_AREA && base_type(second) != GX_AREA) return false;
+  const Turn turn = turn_of(first.coordref->coordsys);
+  GX_ENVELOPE here{}, there{};
+  if (TqShapeGetExtent(&first, 0, &here) || TqShapeGetExtent(&second, 0, &there) ||
+      !is_on_earth(here, turn) || !is_on_earth(there, turn))
+    return false;
+  const int64_t units = std::llrint(turn.length * first.coordref->xyunits),
+                last = std::llrint(std::floor((here.maxx - there.minx) / turn.length));
+  for (int64_t i = std::llrint(std::ceil((here.minx - there.maxx) / turn.length)); i <= last; ++i) {
+    if (i == 0) continue;  // as they are they don't
+    Points points;
+    points.add(second, {0, second.num_points});
+    for (GX_SYSTEM_POINT& point : points.xy)
+      if (!is_separator(point)) point.x += i * units;
+    const GX_SHAPE moved = borrow(points, second.entity_type);
+    if (reach_into(first, moved, Edges(first), Edges(moved))) return true;
+  }
+  return false;
+}
 
 // Finds the edges of two shapes that can be nearest, by their boxes in degrees.
 class Neighbours {
@@ -242,6 +266,11 @@ int32_t TqShapeCalculateDistanceLU(const GX_SHAPE* first, const GX_SHAPE* second
   if (int32_t code = check_latitudes(*second)) return code;
   return guarded([&]() {
     const Earth earth(*first->coordref);
+    if (inside_test && earth.is_geographic() && !(ends[0] == ends[1]) &&
+        reach_into_after_turns(*first, *second)) {
+      *distance = 0;
+      return 0;
+    }
     double metres = earth.metres(ends[0], ends[1]);
     const bool single = first->num_points == 1 && second->num_points == 1;
     // What is nearest in degrees is not so on the earth, unless the shapes meet.

@@ -31,9 +31,12 @@ int32_t EarthSearch::set(const GX_SHAPE& filter, const GX_COORDREF& plane, Atlas
   hold_heights_of(*filter.coordref, filter_->coordref);
   if (!TqShapeIsNil(&filter))
     if (int32_t code = TqShapeGetExtent(&filter, 0, &extent_)) return code;
+  GX_POINT place{};
+  if (TqsProjectPoints(&plane, filter_->coordref, nullptr, 1, &place) == TQ_NOT_PROJECTED_NOW)
+    return TQ_NOT_PROJECTED_NOW;  // nor would be any row
   if (ends_within(*filter.coordref, extent_)) return stay_on_map(filter);
   const int32_t code = project_once(filter, *filter_->coordref, filter_.get());
-  if (code && code != TQ_OUT_OF_MEMORY && system != earth) return stay_on_map(filter);
+  if (code && !tells_nothing(code) && system != earth) return stay_on_map(filter);
   if (code) return code;
   if (int32_t failed = go_around()) return failed;
   compare_rows();

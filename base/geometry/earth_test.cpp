@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <chrono>
 #include <cmath>
 #include <random>
 
@@ -39,6 +40,17 @@ TEST(OnEarth, DistancesAreTheShortestWays) {
   EXPECT_EQ(kilometres("POINT (5 5)", kArea), 0);
   EXPECT_EQ(kilometres("LINESTRING (-5 5, 5 5)", kArea), 0);
   EXPECT_NEAR(kilometres("POINT (-175 -5)", kArea), 19231, 20);  // nearly the other end
+  // On either side of the 180th meridian, however that is written.
+  for (const char* fiji :
+       {"POLYGON ((176 -20, 182 -20, 182 -15, 176 -15, 176 -20))",
+        "MULTIPOLYGON (((176 -20, 180 -20, 180 -15, 176 -15, 176 -20)), ((-180 -20, -178 -20, -178 "
+        "-15, -180 -15, -180 -20)))"})
+    for (const char* within : {"POINT (179 -17)", "POINT (-179 -17)", "POINT (181 -17)",
+                               "POINT (541 -17)", "LINESTRING (-179 -17, -178.5 -17)",
+                               "POLYGON ((-179 -17, -178.5 -17, -178.5 -16, -179 -17))"}) {
+      EXPECT_EQ(kilometres(within, fiji), 0) << within;
+      EXPECT_EQ(kilometres(fiji, within), 0) << within;
+    }
 }
 
 double square_kilometres(const GX_SHAPE* shape) {
@@ -190,6 +202,26 @@ TEST(OnEarth, DistancesOfLongPathsAreThoseOfTheirNearestCorners) {
     EXPECT_LE(found, shortest + 1) << from.x;
     EXPECT_GT(found, shortest - 2 * kLongestStep) << from.x;
   }
+}
+
+TEST(OnEarth, BuffersThatReachTheOtherEndHoldAllOfIt) {
+  const TestShape target = empty(1e6, 4326);
+  for (const char* text : {"POINT (-163.6 20)", "POINT (0 90)", "LINESTRING (-157 -59, 20 5)"}) {
+    ASSERT_EQ(TqShapeGenerateBufferLU(on_earth(text).get(), "km", 26'000, 0, 0, target.get()), 0);
+    EXPECT_NEAR(square_kilometres(target.get()), 510'065'622, 1) << text;
+  }
+}
+
+// A border along this line would have a million.
+TEST(OnEarth, BuffersOfTooManyPointsAreRefusedAtOnce) {
+  const TestShape path = on_earth(
+                      "LINESTRING (-170 80, 160 -70, -150 60, 140 -50, -130 75, 120 -60, -110 50, "
+                      "100 -40, -90 70, 80 -80)"),
+                  target = empty(1e6, 4326);
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EQ(TqShapeGenerateBufferLU(path.get(), "m", 1, 0, 10'000, target.get()),
+            TQ_TOO_MANY_POINTS);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
 }
 
 TEST(OnEarth, BuffersHoldWhatTheySurround) {

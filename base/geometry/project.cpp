@@ -110,10 +110,10 @@ class Move {
 
   int32_t project(int32_t count, GX_POINT* points) const {
     if (!fits_) return TQ_NOT_PROJECTED;
-    return projects_ && ku_transform(from_.coordsys, to_.coordsys, geogtran_, direction_ != 0,
-                                     count, points, nullptr)
-               ? int32_t{TQ_NOT_PROJECTED}
-               : 0;
+    if (!projects_) return 0;
+    const int32_t answer = ku_transform(from_.coordsys, to_.coordsys, geogtran_, direction_ != 0,
+                                        count, points, nullptr);
+    return answer ? refuse_move(answer) : 0;
   }
 
   int32_t run(const GX_SHAPE& source, Way way, Points* points) const {

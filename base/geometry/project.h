@@ -17,6 +17,11 @@ GX_API int32_t TqsProjectWhole(const GX_SHAPE* source, const GX_COORDREF* coordr
 
 namespace kob::shape {
 
+// Was a shape not moved for want of memory or the like? That says nothing about it.
+inline bool tells_nothing(int32_t code) {
+  return code == TQ_OUT_OF_MEMORY || code == TQ_NOT_PROJECTED_NOW;
+}
+
 // The same for a plane of longitudes and latitudes, where a shape goes on beyond the 180th
 // meridian.
 int32_t project_once(const GX_SHAPE& source, const GX_COORDREF& coordref, GX_SHAPE* target);

@@ -19,6 +19,7 @@ struct Reason {
   double values[3] = {};
   char texts[2][64] = {};
   bool is_system = false;  // the place is still in system units
+  bool lacks_database = false;
 };
 thread_local Reason last;
 // What another library said, which has more to tell than numbers.
@@ -83,9 +84,11 @@ std::string text_of(const Reason& r) {
                                  number(r.values[1]) + " there";
     case TQ_BAD_COORDSYS_ID:
     case TQ_BAD_DESCRIPTION:
-      if (!ku_has_database()) return "PROJ does not find its database proj.db (PROJ_DATA)";
-      return r.code == TQ_BAD_DESCRIPTION ? std::string()
-                                          : "no system has the number " + rounded(r.values[0]);
+    case TQ_NOT_PROJECTED_NOW:
+      if (r.lacks_database)
+        return "PROJ can't open its database proj.db (PROJ_DATA, or too many open files)";
+      if (r.code == TQ_BAD_COORDSYS_ID) return "no system has the number " + rounded(r.values[0]);
+      return r.code == TQ_BAD_DESCRIPTION ? "" : "PROJ lacks memory, or has too many open files";
     default:
       return place_text(r);
   }
@@ -122,10 +125,17 @@ int32_t refuse_value(const char* name, double value, const Axis& axis, double li
                .values = {value, axis.origin, axis.origin + limit / axis.units}});
 }
 int32_t refuse_id(int32_t id) {
-  return note({.code = TQ_BAD_COORDSYS_ID, .values = {static_cast<double>(id)}});
+  return note({.code = TQ_BAD_COORDSYS_ID,
+               .values = {static_cast<double>(id)},
+               .lacks_database = !ku_has_database()});
 }
 int32_t refuse_description() {
-  return note({.code = TQ_BAD_DESCRIPTION});
+  return note({.code = TQ_BAD_DESCRIPTION, .lacks_database = !ku_has_database()});
+}
+int32_t refuse_move(int32_t answer) {
+  return answer == KU_NOT_NOW
+             ? note({.code = TQ_NOT_PROJECTED_NOW, .lacks_database = !ku_has_database()})
+             : int32_t{TQ_NOT_PROJECTED};
 }
 int32_t refuse_at(int32_t code, const GX_SYSTEM_POINT& place) {
   return note({.code = code,

@@ -15,6 +15,8 @@ namespace kob::shape {
 int32_t refuse_value(const char* name, double value, const Axis& axis, double limit);
 int32_t refuse_id(int32_t id);
 int32_t refuse_description();
+// For what ku_transform() answers when it fails: TQ_NOT_PROJECTED_NOW says nothing about the place.
+int32_t refuse_move(int32_t answer);
 // A place in system units, until the reference is known in which it lies.
 int32_t refuse_at(int32_t code, const GX_SYSTEM_POINT& place);
 void locate_refusal(const GX_COORDREF* coordref);

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cmath>
+#include <cstring>
 #include <memory>
 #include <string>
 #include <thread>
@@ -77,6 +78,17 @@ TEST(ShapeForms, BinaryOfOtherProgramsIsRead) {
   const Shape read = empty();
   ASSERT_EQ(TqShapeFromWkbBounded(with_bits, sizeof with_bits, 0, nullptr, read.get()), 0);
   EXPECT_EQ(text_of(read.get()), "POINT Z (1 2 3)");
+}
+
+// Whoever checks bytes by the rules must not be led beyond them by a type that has none.
+TEST(ShapeForms, BinaryOfUnknownTypesIsRefused) {
+  const Shape read = empty();
+  for (const uint32_t type : {0u, 7u, 1000u, 4002u, 33002u, 0x01000002u, 0x10000002u}) {
+    uint8_t wkb[64] = {1, 0, 0, 0, 0, 1};
+    std::memcpy(wkb + 1, &type, 4);
+    EXPECT_EQ(TqShapeFromWkbBounded(wkb, sizeof wkb, 0, nullptr, read.get()), TQ_NO_GEOMETRY_TYPE)
+        << type;
+  }
 }
 
 TEST(ShapeForms, TextsAreReadInEverySpelling) {
@@ -360,7 +372,7 @@ TEST(ShapeRecords, CopiesAreWholeAndReadOnlyShapesStay) {
 TEST(Shape, CodesBecomeStatuses) {
   const int32_t cases[][2] = {{0, 0},        {5, -1},       {-2000, -1},
                               {-2001, -134}, {-2018, -999}, {-2051, -1017},
-                              {-2064, -667}, {-2065, -1},   {-2999, -83}};
+                              {-2064, -667}, {-2066, -1},   {-2999, -83}};
   for (const auto& c : cases) EXPECT_EQ(GXS_map_shape_error_to_kob(c[0]), c[1]) << c[0];
 }
 

@@ -13,8 +13,13 @@ namespace kob::shape {
 // that have no more.
 constexpr double kHighLimit = 9007199254740992.0;
 constexpr double kBasicLimit = 2147483647.0;
+// A reference with this flag has room on both sides of all that another one holds. There the far
+// end may be rounded by a unit.
+constexpr uint32_t kIsRoomy = 0x10000;
+constexpr double kRoomyLimit = 2 * kHighLimit;
 
 inline double system_limit(const GX_COORDREF& coordref) {
+  if (coordref.flags & kIsRoomy) return kRoomyLimit;
   return coordref.flags & GX_COORDREF_32_BITS ? kBasicLimit : kHighLimit;
 }
 

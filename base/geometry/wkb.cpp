@@ -36,16 +36,16 @@ class Reader {
     if (left() < 5) return TQ_WKB_SIZE;
     if (*at_ > 1) return TQ_BAD_BYTE_ORDER;
     swapped_ = (*at_++ == 1) != (std::endian::native == std::endian::little);
-    const uint32_t raw = number();
-    *type = raw & 0xffffff;
-    has_z_ = (raw & kZBit) || (*type / 1000) % 2 == 1;
-    has_m_ = (raw & kMBit) || *type / 2000 == 1;
-    *type %= 1000;
+    const uint32_t raw = number(), code = raw & ~(kZBit | kMBit | kSridBit), kind = code / 1000;
+    *type = code % 1000;
+    if (kind > 3 || *type < kPoint || *type > kMultiPolygon) return TQ_NO_GEOMETRY_TYPE;
+    has_z_ = (raw & kZBit) || kind % 2 == 1;
+    has_m_ = (raw & kMBit) || kind / 2 == 1;
     if (raw & kSridBit) {
       if (left() < 4) return TQ_WKB_SIZE;
       number();
     }
-    return *type >= kPoint && *type <= kMultiPolygon ? 0 : TQ_NO_GEOMETRY_TYPE;
+    return 0;
   }
 
   // A count of things that have at least `least` bytes each.

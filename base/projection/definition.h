@@ -7,6 +7,7 @@
 
 #include <proj.h>
 
+#include <chrono>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -38,6 +39,20 @@ struct Destroy {
   void operator()(PJ* object) const { proj_destroy(object); }
 };
 using Object = std::unique_ptr<PJ, Destroy>;
+
+// Has it PROJ's database by now? Without that PROJ makes what it can: it knows no codes, and leaves
+// out what leads from one datum to another, by up to some hundred metres.
+bool has_database();
+// What can't be made though PROJ has it may have lacked memory. That is believed for some seconds,
+// since PROJ looks long for names that it doesn't know, and some ask for each row.
+class Believed {
+ public:
+  bool is_over() const { return std::chrono::steady_clock::now() > end_; }
+
+ private:
+  std::chrono::steady_clock::time_point end_ =
+      std::chrono::steady_clock::now() + std::chrono::seconds(10);
+};
 
 // Null for a text that is none. Many programs let a system bring a way to WGS 84 along that moves
 // nothing; what is read is then the system itself.
@@ -97,7 +112,9 @@ struct Definition {
 // Of a projected system. A map of the world has its middle there.
 GX_POINT false_origin(const Definition& system);
 
-// Moves points with pipelines that the thread keeps for the next call.
+// Moves points with pipelines that the thread keeps for the next call. -1 when a point leads
+// nowhere. Throws std::bad_alloc for want of memory, of descriptors or of PROJ's database: another
+// time all may go well.
 int32_t transform(const Definition& from, const Definition& to, const Definition* transformation,
                   bool forward, size_t count, GX_POINT* points, double* z);
 

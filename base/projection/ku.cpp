@@ -47,11 +47,16 @@ PJ_CONTEXT* context() {
       if (!context) throw std::bad_alloc();
       proj_context_set_enable_network(context, false);
       proj_context_set_fileapi(context, own_files(), nullptr);
-      proj_log_level(context, PJ_LOG_NONE);
+      // It writes some messages whatever the level is, and descriptor 2 may be a file of anybody.
+      proj_log_func(context, nullptr, [](void*, int, const char*) {});
     }
     ~Context() { proj_context_destroy(context); }
   };
   return kept_by_thread<Context>().context;
+}
+
+bool has_database() {
+  return proj_context_get_database_path(context()) != nullptr;
 }
 
 namespace {
@@ -236,25 +241,35 @@ class Cache {
   Shared find(const std::string& key, Make&& make) {
     {
       const std::lock_guard guard(mutex_);
-      if (const auto found = definitions_.find(key); found != definitions_.end()) {
-        return found->second;
-      }
+      const auto found = definitions_.find(key);
+      if (found != definitions_.end() &&
+          (found->second.definition || !found->second.without_one.is_over()))
+        return found->second.definition;
     }
-    Shared definition = [&] {  // outside the lock: it takes milliseconds
+    bool knows_all = false;
+    const Shared definition = [&] {  // outside the lock: it takes milliseconds
       const Making making;
+      knows_all = has_database();
       return make();
     }();
+    if (!definition && !knows_all) return nullptr;
     const std::lock_guard guard(mutex_);
     if (definitions_.size() >= kKept) definitions_.clear();
-    return definitions_.emplace(key, definition).first->second;
+    Known& known = definitions_[key];
+    if (!known.definition) known = {definition, {}};
+    return known.definition;
   }
   void lock() { mutex_.lock(); }
   void unlock() { mutex_.unlock(); }
 
  private:
+  struct Known {
+    Shared definition;  // null when there is none
+    Believed without_one;
+  };
   static constexpr size_t kKept = 10'000;
   std::mutex mutex_;
-  std::unordered_map<std::string, Shared> definitions_;
+  std::unordered_map<std::string, Known> definitions_;
 };
 
 Cache& cache() {
@@ -345,9 +360,10 @@ bool define_the_same(const Shared& a, const Shared& b) {
     if ((c.a == a && c.b == b) || (c.a == b && c.b == a)) return c.equal;
   }
   const Making making;
+  const bool knows_all = has_database();  // it has the names that other programs give to datums
   const Object one = parse(a->text);
   const bool result = one && reads_back(one.get(), b->text);
-  last.pairs[last.next++ % last.pairs.size()] = {a, b, result};
+  if (result || knows_all) last.pairs[last.next++ % last.pairs.size()] = {a, b, result};
   return result;
 }
 
@@ -734,13 +750,15 @@ int32_t ku_transform(const KU_COORDSYS* from, const KU_COORDSYS* to, const KU_GE
                      geogtran ? geogtran->definition.get() : nullptr, forward != 0,
                      static_cast<size_t>(count), points, z);
   } catch (const std::exception&) {
-    return -1;
+    return KU_NOT_NOW;
   }
 }
 
 int32_t ku_has_database(void) {
-  const Making making;
-  return proj_context_get_database_path(context()) != nullptr;
+  return guarded([]() -> int32_t {
+    const Making making;
+    return has_database();
+  });
 }
 
 int32_t ku_is_little_endian(void) {

@@ -147,7 +147,9 @@ GX_API int32_t ku_geogtran_direction(const KU_GEOGTRAN* geogtran, const KU_COORD
                                      const KU_COORDSYS* to);
 // Moves points from one system into another, in place, coordinates in the units of each system. `z`
 // may be null. A null transformation leaves the choice between geographic systems to PROJ;
-// `forward` 0 runs a given one backwards. 0, or -1 when a point has no place in the target system.
+// `forward` 0 runs a given one backwards. -1 when a point has no place in the target system, and
+// KU_NOT_NOW when nobody knows: PROJ lacks its database, descriptors or memory.
+enum { KU_NOT_NOW = -2 };
 GX_API int32_t ku_transform(const KU_COORDSYS* from, const KU_COORDSYS* to,
                             const KU_GEOGTRAN* geogtran, int32_t forward, int32_t count,
                             struct GX_POINT* points, double* z);

@@ -1,9 +1,12 @@
 #include "base/projection/ku.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <filesystem>
@@ -301,6 +304,52 @@ TEST(Projection, AGivenTransformationIsUsedBothWays) {
   EXPECT_NEAR(point.x, -2, 1e-6);
   EXPECT_NEAR(point.y, 50, 1e-6);
   ku_geogtran_del(shift);
+}
+
+// While it lives the process can open no file.
+class NoDescriptors {
+ public:
+  NoDescriptors() {
+    getrlimit(RLIMIT_NOFILE, &usual_);
+    const rlimit few{std::min<rlim_t>(usual_.rlim_cur, 256), usual_.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+    for (int file; (file = open("/dev/null", O_RDONLY | O_CLOEXEC)) >= 0;) taken_.push_back(file);
+  }
+  ~NoDescriptors() {
+    for (const int file : taken_) close(file);
+    setrlimit(RLIMIT_NOFILE, &usual_);
+  }
+  NoDescriptors(const NoDescriptors&) = delete;
+
+ private:
+  rlimit usual_{};
+  std::vector<int> taken_;
+};
+
+// Without its database and its grids PROJ would take another way, which is up to 165 metres off.
+TEST(Projection, WhatLacksFilesFailsAndGoesWellLater) {
+  const Coordsys from = system(31467), to = system(4326), utm = system(32633);
+  const auto move = [&](const Coordsys& system, GX_POINT* point) {
+    *point = {3'500'000, 5'400'000};
+    return ku_transform(system.get(), to.get(), nullptr, 1, 1, point, nullptr);
+  };
+  GX_POINT right{}, point{};
+  std::thread([&] { EXPECT_EQ(move(from, &right), 0); }).join();
+  EXPECT_NEAR(right.x, 8.99897, 1e-4);
+  for (const auto& [has_database, code] : {std::pair{false, 2056}, {true, 2154}})
+    std::thread([&] {
+      if (has_database) move(utm, &point);
+      {
+        const NoDescriptors none;
+        const int32_t answer = move(from, &point);  // 0 where no grids are installed
+        EXPECT_TRUE(answer == KU_NOT_NOW || (has_database && !answer && point.x == right.x));
+        system(code);
+      }
+      EXPECT_EQ(move(from, &point), 0);
+      EXPECT_EQ(point.x, right.x);
+      EXPECT_EQ(point.y, right.y);
+      EXPECT_TRUE(system(code));
+    }).join();
 }
 
 TEST(Projection, ObjectsServeAnyThread) {

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -53,7 +54,19 @@ FILE* file_of(PROJ_FILE_HANDLE* handle) {
   return reinterpret_cast<FILE*>(handle);
 }
 
+thread_local constinit int num_missed = 0;
+
+FILE* open_file(const char* name) {
+  FILE* const file = std::fopen(name, "rbe");
+  if (!file && (errno == EMFILE || errno == ENFILE || errno == ENOMEM)) ++num_missed;
+  return file;
+}
+
 }  // namespace
+
+int num_missed_files() {
+  return num_missed;
+}
 
 const PROJ_FILE_API* own_files() {
   static const PROJ_FILE_API files = {
@@ -61,8 +74,7 @@ const PROJ_FILE_API* own_files() {
       .open_cbk =
           [](PJ_CONTEXT*, const char* name, PROJ_OPEN_ACCESS access, void*) {
             const bool may_open = access == PROJ_OPEN_ACCESS_READ_ONLY && is_own(name);
-            return reinterpret_cast<PROJ_FILE_HANDLE*>(may_open ? std::fopen(name, "rbe")
-                                                                : nullptr);
+            return reinterpret_cast<PROJ_FILE_HANDLE*>(may_open ? open_file(name) : nullptr);
           },
       .read_cbk = [](PJ_CONTEXT*, PROJ_FILE_HANDLE* file, void* buffer, size_t size,
                      void*) { return std::fread(buffer, 1, size, file_of(file)); },

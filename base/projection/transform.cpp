@@ -1,11 +1,13 @@
 #include <algorithm>
 #include <cmath>
 #include <list>
+#include <new>
 #include <optional>
 #include <vector>
 
 #include "base/projection/definition.h"
 #include "base/projection/making.h"
+#include "base/projection/own_files.h"
 #include "base/thread/kept_by_thread.h"
 
 namespace kob::projection {
@@ -19,7 +21,8 @@ struct Step {
 
 struct Pipeline {
   std::string key;
-  std::vector<Step> steps;
+  std::vector<Step> steps;  // none when there is no way
+  Believed without_way;
 };
 
 std::optional<Step> normalized(Object operation, PJ_DIRECTION direction) {
@@ -30,11 +33,14 @@ std::optional<Step> normalized(Object operation, PJ_DIRECTION direction) {
 }
 
 std::optional<Step> between(const Definition& from, const Definition& to) {
+  const bool knows_all = has_database();  // from now on
   const Object source = parse(from.text), target = parse(to.text);
-  if (!source || !target) return std::nullopt;
-  return normalized(Object(proj_create_crs_to_crs_from_pj(context(), source.get(), target.get(),
-                                                          nullptr, nullptr)),
-                    PJ_FWD);
+  Object way(source && target ? proj_create_crs_to_crs_from_pj(context(), source.get(),
+                                                               target.get(), nullptr, nullptr)
+                              : nullptr);
+  if (!knows_all && (!way || proj_coordoperation_has_ballpark_transformation(context(), way.get())))
+    throw std::bad_alloc();
+  return normalized(std::move(way), PJ_FWD);
 }
 
 std::vector<Step> make_steps(const Definition& from, const Definition& to,
@@ -73,11 +79,20 @@ Pipeline& find_pipeline(const Definition& from, const Definition& to,
   const auto known = std::ranges::find(pipelines, key, &Pipeline::key);
   if (known != pipelines.end()) {
     pipelines.splice(pipelines.begin(), pipelines, known);
-    return pipelines.front();
+    if (!known->steps.empty() || !known->without_way.is_over()) return *known;
+    pipelines.pop_front();
   }
   const Making making;
+  std::vector<Step> steps = make_steps(from, to, transformation, forward);
   if (pipelines.size() == kKept) pipelines.pop_back();
-  return pipelines.emplace_front(Pipeline{key, make_steps(from, to, transformation, forward)});
+  return pipelines.emplace_front(Pipeline{key, std::move(steps), {}});
+}
+
+// PROJ remembers which grids it could not open, and goes by ways without them from then on.
+void begin_anew() {
+  const Making making;
+  kept_by_thread<std::list<Pipeline>>().clear();
+  proj_context_set_database_path(context(), nullptr, nullptr, nullptr);
 }
 
 // Where a map of the world ends, rounding puts places outside of it, and PROJ knows none there. A
@@ -118,14 +133,19 @@ bool move(const Step& step, const Definition* map, size_t count, GX_POINT* point
 
 int32_t transform(const Definition& from, const Definition& to, const Definition* transformation,
                   bool forward, size_t count, GX_POINT* points, double* z) {
+  const int num_missed = num_missed_files();
   const Pipeline& pipeline = find_pipeline(from, to, transformation, forward);
-  if (pipeline.steps.empty()) return -1;
+  bool is_whole = !pipeline.steps.empty();
   const Definition* map = from.base ? &from : nullptr;
   for (const Step& step : pipeline.steps) {
-    if (!move(step, map, count, points, z)) return -1;
+    is_whole = is_whole && move(step, map, count, points, z);
     map = nullptr;  // the next step begins on the earth
   }
-  return 0;
+  if (num_missed != num_missed_files()) {
+    begin_anew();
+    throw std::bad_alloc();
+  }
+  return is_whole ? 0 : -1;
 }
 
 }  // namespace kob::projection

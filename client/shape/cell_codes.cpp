@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "base/geometry/cell_math.h"
 #include "base/projection/ku.h"
 #include "base/system/wide_string.h"
 #include "client/shape/shape.h"
@@ -46,13 +47,9 @@ using Geohash = Code<TQ_GEOHASH_SIZE>;
 using CellCode = Code<TQ_CELL_CODE_SIZE>;
 
 int32_t check_wgs84(const GX_SHAPE& shape) {
-  constexpr int32_t kWgs84 = 4326;
-  // Never destroyed: a server's thread may still use it while the process exits.
-  static const KU_COORDSYS* const wgs84 = ku_factory_geogcs(kWgs84);
-  if (!wgs84) return GXE_INVALID_COORDSYS_ID;
   const KU_COORDSYS* system = shape.coordref ? shape.coordref->coordsys : nullptr;
   if (!ku_geogcs_p(system)) system = ku_projcs_geogcs(system);
-  return ku_geogcs_eq(system, wgs84) ? GXE_SUCCESS : GXE_INCOMPATIBLE_COORDREFS;
+  return ku_geogcs_eq(system, kob::shape::wgs84()) ? GXE_SUCCESS : GXE_INCOMPATIBLE_COORDREFS;
 }
 
 int32_t center_to_geohash(const GX_SHAPE* shape, int16_t precision, const KU_GEOGTRAN* geogtran,

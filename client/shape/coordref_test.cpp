@@ -78,6 +78,24 @@ TEST(Coordref, TakesThePartForXAndYOfASystemWithHeights) {
   EXPECT_TRUE(TqCoordRefIsEqual(r.get(), plane.get()));
   EXPECT_EQ(r->id, 25832);
   EXPECT_NE(GX_coordref_set_by_id(r.get(), 5783), 0);  // heights alone
+  const std::string utm =
+      R"(PROJCS["ETRS_1989_UTM_Zone_32N",GEOGCS["GCS_ETRS_1989",DATUM["D_ETRS_1989",)"
+      R"(SPHEROID["GRS_1980",6378137.0,298.257222101]],PRIMEM["Greenwich",0.0],)"
+      R"(UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],)"
+      R"(PARAMETER["False_Easting",500000.0],PARAMETER["False_Northing",0.0],)"
+      R"(PARAMETER["Central_Meridian",9.0],PARAMETER["Scale_Factor",0.9996],)"
+      R"(PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]])";
+  // As .prj files have it, and others.
+  for (const std::string& text :
+       {utm + R"(,VERTCS["DHHN92_height",VDATUM["Deutsches_Haupthoehennetz_1992"],)" +
+            R"(PARAMETER["Vertical_Shift",0.0],PARAMETER["Direction",1.0],UNIT["Meter",1.0]])",
+        R"(COMPD_CS["x",)" + utm + R"(,VERT_CS["DHHN92 height",)" +
+            R"(VERT_DATUM["Deutsches Haupthoehennetz 1992",2005],UNIT["metre",1]]])",
+        std::string("EPSG:5555")}) {
+    ASSERT_EQ(GX_coordref_set_by_id(r.get(), 4326), 0);
+    EXPECT_EQ(GX_coordref_set_by_description(r.get(), text.c_str()), 0) << text;
+    EXPECT_TRUE(TqCoordRefIsEqual(r.get(), plane.get())) << text;
+  }
 }
 
 TEST(Coordref, KeepsWhatTheCallerHasSet) {

@@ -84,8 +84,9 @@ GX_API int32_t GX_coordref_duplicate(const GX_COORDREF* src_ref, GX_COORDREF* tg
 /*
  * The coordinate system: as an object, by a code that PROJ's database has, or as well-known text of
  * at most 1,023 characters (the getter's buffer has 1,024 places): WKT1, or a name such as
- * "EPSG:2056". WKT2 is mostly longer and then gives GXE_INVALID_PARAMETER. The getter of the object
- * lends it: it lives until the reference gets another one. The setter takes a copy.
+ * "EPSG:2056". WKT2 is mostly longer and then gives GXE_INVALID_PARAMETER. Of a text with heights,
+ * such as a .prj with VERTCS, it is the part for x and y. The getter of the object lends it: it
+ * lives until the reference gets another one. The setter takes a copy.
  */
 GX_API int32_t GX_coordref_get_coordsys(const GX_COORDREF* coordref, KU_COORDSYS** cs);
 GX_API int32_t GX_coordref_set_coordsys(GX_COORDREF* coordref, const KU_COORDSYS* cs);

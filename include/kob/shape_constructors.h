@@ -76,8 +76,13 @@ GX_API int32_t GX_shape_generate_wedgeZM(const GX_KOBPOINT* circle_center, doubl
                                          GX_SHAPE* tgt_shape);
 
 /*
- * From well-known binary, from the library's own binary form, and from well-known text. The first
- * carries no length, so the bytes must be known to be whole.
+ * From well-known binary, from the library's own binary form, and from well-known text.
+ *
+ * The two binary forms are read as far as their own numbers say. So bytes of strangers are checked
+ * first. The library's own form has at least 20 bytes, and its length in bytes 4 to 7, the lowest
+ * first. Well-known binary carries none: whoever checks it walks through its counts. Types are 1 to
+ * 6, with z 1000 more, with measures 2000, with both 3000; or bit 0x80000000 tells of z, 0x40000000
+ * of measures, and 0x20000000 of 4 bytes with an srid behind the type. All others are refused.
  *
  * Known texts are POINT, LINESTRING, POLYGON and their MULTI..., with Z, M or ZM, and EMPTY. All
  * else is GXE_SHAPE_TEXT_SYNTAX: collections, curves such as CIRCULARSTRING, and an "SRID=...;" in

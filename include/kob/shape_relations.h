@@ -137,6 +137,8 @@ GX_API int32_t GX_shape_generate_convex_hull(const GX_SHAPE* src_shape, GX_SHAPE
  * shape is cut, and has parts on both. What leads to a pole, as Antarctica does, ends on a web map
  * where the reference does. The target stays as it was when nothing is left of an area
  * (GXE_SHELL_HAS_NO_AREA) or a line (GXE_TOO_FEW_POINTS); such a leader line is dropped.
+ * GXE_PROJECTION_FAILED also when PROJ can't open its database or grids, since another way would
+ * lead some metres or hundreds of them beside the place; as soon as it can, all goes well again.
  */
 GX_API int32_t GX_shape_change_coordref(const GX_SHAPE* src_shape, const GX_COORDREF* coord_ref,
                                         const KU_GEOGTRAN* geog_tran, GX_SHAPE* tgt_shape);

@@ -8,6 +8,7 @@
 #include "base/feature/feature.h"
 #include "base/geometry/project.h"
 #include "base/geometry/tq.h"
+#include "base/geometry/units.h"
 #include "base/system/out_of_memory.h"
 #include "client/shape/shape.h"
 #include "kob/shape_relations.h"
@@ -98,7 +99,7 @@ int32_t make_roomy(const GX_COORDREF& layer, OwnCoordref* roomy) {
   made.falsey -= reach(made.xyunits);
   made.falsez -= reach(made.zunits);
   made.falsem -= reach(made.munits);
-  made.flags &= ~GX_COORDREF_32_BITS;
+  made.flags |= shape::kIsRoomy;
   return GXE_SUCCESS;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/geometry/tq.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/query_sql.h"
 
@@ -37,6 +38,13 @@ int32_t LayerFilters::set(Session& s, Sight& sight, const Query& query, GivenFil
   return status;
 }
 
+// A filter may have no way to the layer's coordinates.
+static int32_t explain(Session& s, int32_t status) {
+  char reason[200] = "";
+  TqsGetReason(status, reason, sizeof reason);
+  return reason[0] && !s.has_failed ? s.error(status, 0, from_utf8(reason)) : status;
+}
+
 int32_t LayerFilters::make(Session& s, Sight& sight, const Query& query) {
   if (given_.list().empty() || (!filters_.empty() && !has_moved(s, *layer_))) return GXE_SUCCESS;
   drop();
@@ -54,11 +62,12 @@ int32_t LayerFilters::make(Session& s, Sight& sight, const Query& query) {
     return s.error(GXE_LAYER_NOT_FOUND, 0,
                    table.empty() ? u"the query has no layer for its filters"
                                  : told_name(table) + u" has no layer " + std::u16string(column));
+  TqsForgetReason();
   for (const GX_FILTER& filter : given_.list()) {
     auto made = std::make_unique<SpatialFilter>();
     if (int32_t status = made->set(s, sight, filter, *layer)) {
       drop();  // some of them would let rows pass that the others keep back
-      return status;
+      return explain(s, status);
     }
     filters_.push_back(std::move(made));
   }

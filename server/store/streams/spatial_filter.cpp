@@ -6,6 +6,7 @@
 
 #include "base/geometry/earth.h"
 #include "base/geometry/geometry.h"
+#include "base/geometry/project.h"
 #include "base/protocol/filter_record.h"
 #include "client/shape/shape.h"
 #include "kob/shape_queries.h"
@@ -276,7 +277,7 @@ int32_t SpatialFilter::compare_part(const GX_SHAPE& stored, int32_t level, Parts
   if (place == Lies::kUnknown) {
     shape::EarthSearch::Turns turns{};
     const int32_t code = earth_->lead(stored, row_.get(), &turns);
-    if (code == TQ_OUT_OF_MEMORY) return GXE_OUT_OF_SERVER_MEMORY;
+    if (shape::tells_nothing(code)) return GXE_OUT_OF_SERVER_MEMORY;
     if (code) return compare_quarters(stored, e, level, parts);
     if (compares_envelopes()) {
       holds = turns.first <= turns.last;

@@ -183,33 +183,36 @@ const SpatialFilter* filter_of(const Session& s, sqlite3_value* stream, sqlite3_
   return filters ? filters->find(static_cast<size_t>(sqlite3_value_int(filter))) : nullptr;
 }
 
-// The shape, as the store has it. The client's own SQL may ask a stream without filters.
-int32_t take_shape(const LayerFilters* filters, std::string_view value, const GX_SHAPE** shape) {
-  StoredShape* tested = filters ? filters->tested() : nullptr;
-  if (!tested) return GXE_INVALID_SHAPE;
-  const int32_t status = tested->read(value);
-  *shape = tested->shape();
-  return status;
-}
-void refuse_shape(sqlite3_context* context, int32_t status) {
-  if (lacks_memory(status)) return sqlite3_result_error_nomem(context);
-  sqlite3_result_error(context, "The shape can't be compared", -1);
+// Reads shapes of the layer that is searched. Null, and the function has failed, for a stream
+// without filters, of which the client's own SQL may ask.
+StoredShape* reader_of(sqlite3_context* context, const LayerFilters* filters) {
+  StoredShape* reader = filters ? filters->tested() : nullptr;
+  if (!reader) sqlite3_result_error(context, "The stream has no such filters", -1);
+  return reader;
 }
 
-// kob_matches(shape, stream): do the stream's spatial filters let the shape pass?
+// Without memory nobody knows how a shape lies. All else is the fault of a single row, which must
+// not end the query for the others.
+void tell(sqlite3_context* context, int32_t status, int32_t result) {
+  lacks_memory(status) ? sqlite3_result_error_nomem(context) : sqlite3_result_int(context, result);
+}
+
+// kob_matches(shape, stream): do the stream's spatial filters let the shape pass? One that can't be
+// compared does, so that the client hears of it.
 void matches(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const LayerFilters* filters = filters_of(s, arguments[1]);
-  const GX_SHAPE* shape = nullptr;
-  if (int32_t status = take_shape(filters, Cell(arguments[0]).bytes(), &shape))
-    return refuse_shape(context, status);
+  StoredShape* const shape = reader_of(context, filters);
+  if (!shape) return;
+  if (int32_t status = shape->read(Cell(arguments[0]).bytes())) return tell(context, status, true);
   bool pass = true;
   for (const auto& filter : filters->list()) {
     bool passes = false;
-    if (int32_t status = filter->test(*shape, &passes)) return refuse_shape(context, status);
-    pass &= passes;
+    const int32_t status = filter->test(*shape->shape(), &passes);
+    if (lacks_memory(status)) return tell(context, status, false);
+    pass &= passes || status;
   }
-  sqlite3_result_int(context, pass);
+  tell(context, GXE_SUCCESS, pass);
 }
 
 // kob_mask(shape, stream, filter): how the shape lies to that of the filter.
@@ -218,17 +221,14 @@ void mask(sqlite3_context* context, int, sqlite3_value** arguments) {
   const LayerFilters* filters = filters_of(s, arguments[1]);
   const std::string_view value = Cell(arguments[0]).bytes();
   if (filters && !value.data()) return sqlite3_result_int(context, 0);
-  const GX_SHAPE* shape = nullptr;
+  StoredShape* const shape = reader_of(context, filters);
   const auto filter = static_cast<size_t>(sqlite3_value_int(arguments[2]));
+  if (!shape || filter >= filters->list().size()) return;
   int32_t result = 0;
   bool passes = false;
-  int32_t status = take_shape(filters, value, &shape);
-  if (!status)
-    status = filter < filters->list().size()
-                 ? filters->list()[filter]->test(*shape, &passes, &result)
-                 : int32_t{GXE_INVALID_SHAPE};
-  if (status) return refuse_shape(context, status);
-  sqlite3_result_int(context, result);
+  int32_t status = shape->read(value);
+  if (!status) status = filters->list()[filter]->test(*shape->shape(), &passes, &result);
+  tell(context, status, result);
 }
 
 // kob_side(stream, filter, side): of the window of a filter that has one, as in kob_extent. So
