@@ -418,6 +418,12 @@ TEST_F(Numeric, OfOtherProgramsHoldsWhatItIsGiven) {
   ASSERT_EQ(run("INSERT INTO t VALUES (2, 12345.678)"), 0);
   EXPECT_EQ(value("SELECT x FROM t WHERE id = 2"), "12345.678");
   EXPECT_EQ(value("SELECT x / 2 FROM t WHERE id = 1"), "2.5");
+  // Texts among them can be looked for, and no others.
+  EXPECT_EQ(value("SELECT count(*) FROM t WHERE x = 'n/a'"), "refused");
+  run_elsewhere("INSERT INTO t VALUES (3, 'n/a'), (4, '')");
+  EXPECT_EQ(value("SELECT id FROM t WHERE x = 'n/a'"), "3");
+  EXPECT_EQ(value("SELECT count(*) FROM t WHERE x <> ''"), "3");
+  EXPECT_EQ(value("SELECT count(*) FROM t WHERE x < 'n/a'"), "refused");
 }
 
 // Other programs write rows that a trigger of a client copies.

@@ -81,4 +81,23 @@ void DatedStatement::check_cast(const SqlExpression& e) {
   }
 }
 
+// "SET total = price * amount", where these are columns of texts: SQLite counts with the digits in
+// front of '12,5', and takes 'none' for 0. What changes rows is sure of them, as in a CAST.
+void DatedStatement::check_counted_texts(const SqlExpression& e) {
+  if (!(is_arithmetic(e) || e.is("%")) || e.parts.size() != 2) return;
+  for (const size_t i : {0, 1})
+    if (makes_texts(types_.declaration(e.parts[i])) && !dated(e.parts[1 - i]))
+      wrap(e.parts[i], {GX_FLOAT64_TYPE}, Use::kWriting);
+}
+
+// "SET name = first + last", as some databases join texts: '030' and '12' would become 42.
+void DatedStatement::refuse_added_texts(const SqlExpression& value) {
+  const auto is_text = [this](const SqlExpression& part) {
+    return makes_texts(types_.declaration(part));
+  };
+  if (value.is("+") && value.parts.size() == 2 && changes_rows() &&
+      std::ranges::all_of(value.parts, is_text))
+    refuse(std::string(value.text) + " adds texts as numbers: write || to join them");
+}
+
 }  // namespace kob::store

@@ -270,8 +270,7 @@ struct ExpressionTypes::Known {
   void learn(const SqlSelect& select, std::vector<std::string_view> names);
   void learn_all(const SqlSelect& select);
   bool find(const SqlSelect& select, const std::vector<std::string_view>& names);
-  std::string declaration(const SqlExpression& name);
-  bool holds_anything(const SqlExpression& name);
+  const ToldColumn* column(const SqlExpression& name);
   ExpressionType of_column(const SqlSelect& select, const SqlTable& table, std::string_view name);
   ExpressionType of_shared(const SqlSelect& select, std::string_view name);
   Columns all_of(const SqlSelect& select, std::string_view star);
@@ -477,19 +476,12 @@ std::string ExpressionTypes::Known::question(const SqlQuery& query, const std::s
                      : question(*query.around, "", std::move(columns));
 }
 
-std::string ExpressionTypes::Known::declaration(const SqlExpression& name) {
-  if (name.kind != Kind::kName || !name.scope) return {};
+// Null for what is computed, or comes from a sub-select or a view.
+const ToldColumn* ExpressionTypes::Known::column(const SqlExpression& name) {
+  if (name.kind != Kind::kName || !name.scope) return nullptr;
   learn(*name.scope, {name.word});
   const ToldColumn& column = names[{name.scope, name.word}].told;
-  return column.origin.table == kStandIns ? "" : column.declaration.value_or("");
-}
-
-bool ExpressionTypes::Known::holds_anything(const SqlExpression& name) {
-  if (name.kind != Kind::kName || !name.scope) return false;
-  learn(*name.scope, {name.word});
-  const ToldColumn& column = names[{name.scope, name.word}].told;
-  return column.origin && column.origin.table != kStandIns &&
-         column.declaration.value_or("").empty();
+  return column.origin.table == kStandIns ? nullptr : &column;
 }
 
 ExpressionType ExpressionTypes::Known::of_column(const SqlSelect& select, const SqlTable& table,
@@ -641,11 +633,18 @@ ExpressionType ExpressionTypes::of(const SqlExpression& expression) {
 }
 
 std::string ExpressionTypes::declaration(const SqlExpression& name) {
-  return known_->declaration(name);
+  const ToldColumn* const column = known_->column(name);
+  return column ? column->declaration.value_or("") : "";
+}
+
+Origin ExpressionTypes::origin(const SqlExpression& name) {
+  const ToldColumn* const column = known_->column(name);
+  return column ? column->origin : Origin{};
 }
 
 bool ExpressionTypes::holds_anything(const SqlExpression& name) {
-  return known_->holds_anything(name);
+  const ToldColumn* const column = known_->column(name);
+  return column && column->origin && column->declaration.value_or("").empty();
 }
 
 ExpressionType ExpressionTypes::of_column(const SqlSelect& select, const SqlTable& table,
