@@ -556,7 +556,7 @@ TEST_F(Numeric, BecomesAWholeNumberByItsType) {
 // SQLite compares each value there as it is: '9' is no 9, and greater than 100.
 TEST_F(Numeric, StaysSuchInAColumnWithoutAType) {
   KOB_ONLY_SQLITE("a column of PostgreSQL has a type");
-  ASSERT_EQ(run("CREATE TABLE t (k, v, price NUMBER, total NUMBER(10,2))"), 0);
+  run_elsewhere("CREATE TABLE t (k, v, price NUMBER, total NUMBER(10,2))");
   ASSERT_EQ(run("INSERT INTO t (k, v, price) VALUES ('a', 2.5, 9), ('b', '9', 10), ('c', 'n/a', "
                 "100)"),
             0);

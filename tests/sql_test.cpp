@@ -786,7 +786,8 @@ TEST_F(Sql, DeclaresColumnsAsPostgresqlDoes) {
   ASSERT_EQ(GX_stream_close(stream_, 1), 0);
   EXPECT_EQ(rows("SELECT CAST(document AS varchar(9)) FROM t"), "'1.50'; ");
   if (!kob::test::TestStore::is_sqlite()) return;
-  for (const char* type : {"interval", "integer[]", "money", "bit(4)", "serial"})
+  for (const char* type :
+       {"interval", "integer[]", "money", "bit(4)", "serial", "NUMBER(10,2)", "image", "whatever"})
     EXPECT_NE(run(("CREATE TABLE u (id integer, x " + std::string(type) + ")").c_str()), 0) << type;
 }
 

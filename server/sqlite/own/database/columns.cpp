@@ -235,6 +235,12 @@ DeclaredType type_of(std::string_view declaration) {
           number_behind<int16_t>(',', declaration)};
 }
 
+bool tells_type(std::string_view declaration) {
+  constexpr std::string_view kOfTexts[] = {"date", "time", "string"};
+  return named_type(declaration) ||
+         std::ranges::any_of(kOfTexts, [&](auto name) { return begins(declaration, name); });
+}
+
 bool makes_texts(std::string_view declaration) {
   constexpr std::string_view kOfTexts[] = {"char", "clob", "text"};
   const auto says = [&](std::string_view word) { return has_letters_of(declaration, word); };

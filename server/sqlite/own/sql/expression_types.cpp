@@ -536,11 +536,12 @@ ExpressionType ExpressionTypes::Known::told_type(const ToldColumn& column) {
   if (!declaration && !origin) return kNothing;
   const std::string word = declaration.value_or("");
   const DeclaredType type = type_of_column(s, origin, word);
-  // Its values tell the type of a column that nobody has declared, and SQLite goes by each. Other
+  // Its values tell the type of a column whose declaration doesn't, and SQLite goes by each. Other
   // programs' INTEGER may hold 4.25, too.
-  if (!declaration && type.kob_type == GX_FLOAT64_TYPE)
+  const bool is_told = tells_type(word);
+  if (!is_told && type.kob_type == GX_FLOAT64_TYPE)
     return {{type.kob_type, 0}, Meaning::kNumberOfText};
-  if (holds_whole_numbers(type.kob_type) && (!declaration || may_grow(word)) &&
+  if (holds_whole_numbers(type.kob_type) && (!is_told || may_grow(word)) &&
       !s.database.key_column(origin.table, origin.column).is_key)
     return {{type.kob_type, 0}, Meaning::kMayBeFraction};
   if (type.kob_type == GX_UUID_TYPE && !holds_uuids(type.kob_type, word))
