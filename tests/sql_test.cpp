@@ -325,7 +325,7 @@ TEST_F(Sql, RefusesTextsOfNoNumbersAmongThese) {
         "CASE n WHEN 'x' THEN 1 ELSE 0 END = 0", "n * '1,5' > 1",
         "n IN (SELECT m FROM (SELECT id "
         "AS m FROM p) q WHERE m < '12,5')",
-        "v + 0 = 0"})
+        "v + 0 = 0", "n > v", "n BETWEEN 1 AND v"})
     EXPECT_NE(run(("DELETE FROM p WHERE " + std::string(condition)).c_str()), 0) << condition;
   for (const char* sql :
        {"UPDATE p SET fee = fee * '1,19'", "UPDATE p SET v = v + ' (old)'",

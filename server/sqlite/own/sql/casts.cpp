@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <set>
 #include <string>
 
 #include "own/database/columns.h"
@@ -81,13 +82,27 @@ void DatedStatement::check_cast(const SqlExpression& e) {
   }
 }
 
-// "SET total = price * amount", where these are columns of texts: SQLite counts with the digits in
-// front of '12,5', and takes 'none' for 0. What changes rows is sure of them, as in a CAST.
-void DatedStatement::check_counted_texts(const SqlExpression& e) {
-  if (!(is_arithmetic(e) || e.is("%")) || e.parts.size() != 2) return;
-  for (const size_t i : {0, 1})
-    if (makes_texts(types_.declaration(e.parts[i])) && !dated(e.parts[1 - i]))
-      wrap(e.parts[i], {GX_FLOAT64_TYPE}, Use::kWriting);
+// "SET total = price * amount" and "fee > paid", where there are columns of texts: SQLite counts
+// with the digits in front of '12,5', takes 'none' for 0, and either for greater than all numbers.
+// What changes rows is sure of them, as in a CAST.
+void DatedStatement::check_texts_among_numbers(const SqlExpression& e) {
+  const auto is_text = [this](const SqlExpression& part) {
+    return makes_texts(types_.declaration(part));
+  };
+  const auto is_number = [this](const SqlExpression& part) {
+    return holds_numbers(type_of(types_.declaration(part)).kob_type);
+  };
+  std::set<const SqlExpression*> texts;
+  if ((is_arithmetic(e) || e.is("%")) && e.parts.size() == 2) {
+    for (const size_t i : {0, 1})
+      if (is_text(e.parts[i]) && !dated(e.parts[1 - i])) texts.insert(&e.parts[i]);
+  } else if (e.is("<") || e.is("<=") || e.is(">") || e.is(">=") || e.is("BETWEEN")) {
+    visit_pairs(e, [&](const SqlExpression& a, const SqlExpression& b) {
+      if (is_text(a) && is_number(b)) texts.insert(&a);
+      if (is_text(b) && is_number(a)) texts.insert(&b);
+    });
+  }
+  for (const SqlExpression* text : texts) wrap(*text, {GX_FLOAT64_TYPE}, Use::kWriting);
 }
 
 // "SET name = first + last", as some databases join texts: '030' and '12' would become 42.

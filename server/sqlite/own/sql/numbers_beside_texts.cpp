@@ -23,6 +23,11 @@ namespace {
 
 using Kind = SqlExpression::Kind;
 
+// Looked for in each statement: one letter is found quicker than one of two.
+bool has_texts_or_markers(std::string_view sql) {
+  return sql.find('\'') != sql.npos || sql.find('?') != sql.npos;
+}
+
 void add(const SqlExpression& e, Expressions* all) {
   if (e.kind != Kind::kList) return all->push_back(&e);
   for (const SqlExpression& part : e.parts) add(part, all);
@@ -258,14 +263,14 @@ void OtherTexts::want_number(const SqlExpression& given, const SqlExpression& be
 
 Wording without_other_texts(Session& s, const WordedText& text) {
   const bool is_new = s.preparing.is_clients && !s.preparing.is_there_already;
-  if (!is_new || text.sql().find_first_of("'?") == std::string_view::npos) return {};
+  if (!is_new || !has_texts_or_markers(text.sql())) return {};
   return OtherTexts(s, text).refuse();
 }
 
 std::string with_numbers_beside_texts(Session& s, const WordedText& text, bool is_kept) {
   const std::string_view sql = text.sql();
   const auto says = [&](std::string_view word) { return says_word(sql, word); };
-  if (sql.find_first_of("'?") == sql.npos && !says("IN") && !says("real") && !says("float4") &&
+  if (!has_texts_or_markers(sql) && !says("IN") && !says("real") && !says("float4") &&
       !has_long_number(sql))
     return {};
   const SqlStatement& statement = text.tree();

@@ -283,8 +283,10 @@ bool PlainStatement::take_condition() {
   // What is computed may be "numeric", a text or a CAST.
   constexpr std::string_view kArithmetic = "+-*/%|";
   bool is_behind_name = false;  // where a parenthesis has arguments
+  // Where another column may have texts, as in "fee > paid".
+  bool is_behind_order = false, is_between = false;
   std::optional<Comparison> comparison;
-  if (sql_.find_first_of("'?", token_.begin()) != sql_.npos)
+  if (sql_.find('\'', token_.begin()) != sql_.npos || sql_.find('?', token_.begin()) != sql_.npos)
     comparison.emplace(sql_, table_, written_columns(s_, table_), &wording_.numbers);
   for (; token_; token_.next()) {
     const std::string_view word = *token_;
@@ -296,6 +298,11 @@ bool PlainStatement::take_condition() {
                      std::ranges::none_of(kBeforeLists, [&](auto one) { return token_.is(one); });
     const auto first = static_cast<unsigned char>(word[0]);
     const bool is_word = first >= 'A' || first == '"' || first == '\'';
+    if (is_word && first != '\'' && is_behind_order) return false;
+    is_between |= token_.is("BETWEEN");
+    is_behind_order = first == '<' || first == '>' || (is_behind_order && first == '=') ||
+                      token_.is("BETWEEN") ||
+                      (token_.is("AND") && std::exchange(is_between, false));
     if (!is_word) continue;
     if (token_.is("SELECT") || token_.is("RETURNING") || names_date(word)) return false;
     const auto is_it = [name = dates.empty() ? "" : unquoted(word)](const auto& date) {
