@@ -787,7 +787,8 @@ TEST_F(Dates, AreChosenAmongTexts) {
       {"coalesce(date(seen), CURRENT_TIMESTAMP, ?) || '.'", "2021-06-15."},
       {"coalesce(date(seen), 'never', ?)", "never", 4},
       {"nullif(?, datetime(seen))", "2021-03-01 12:00:00"},
-      {"CASE id WHEN ? THEN '' WHEN 4 THEN 'not yet seen' ELSE date(seen) END", "not yet seen", 4},
+      {"CASE id || '' WHEN ? THEN '' WHEN '4' THEN 'not yet seen' ELSE date(seen) END",
+       "not yet seen", 4},
   };
   for (const auto& c : cases) {
     const std::string where = " FROM visits WHERE id = " + std::to_string(c.id);

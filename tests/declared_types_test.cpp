@@ -2,8 +2,11 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include <algorithm>
 #include <cstring>
 #include <string>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 #include "tests/support/elsewhere.h"
@@ -505,6 +508,42 @@ TEST_F(FormerTypes, AreThoseOfTheFirstAndTheLastRowsWithoutADeclaration) {
   EXPECT_EQ(type_of("made", "cups"), of(GX_STRING_TYPE));
   EXPECT_EQ(first_text("SELECT made FROM cups WHERE id = 5001"), "um 1760");
   EXPECT_EQ(first_text("SELECT made FROM cups WHERE id = 1"), "1701");
+}
+
+TEST_F(FormerTypes, AreThoseOfTheValuesWhereOnlyOthersKnowTheWord) {
+  run_elsewhere(
+      "CREATE TABLE photos (id INTEGER PRIMARY KEY, image IMAGE, guid BINARY(16), price MONEY, "
+      "note "
+      "MEMO); INSERT INTO photos VALUES (1, x'ffd800', x'00', 3, 'a'), (2, x'ffd8', x'01', 4.5, "
+      "'7')");
+  const std::pair<const char*, int32_t> kColumns[] = {{"image", GX_BLOB_TYPE},
+                                                      {"guid", GX_BLOB_TYPE},
+                                                      {"price", GX_FLOAT64_TYPE},
+                                                      {"note", GX_STRING_TYPE}};
+  for (const auto& [column, type] : kColumns) EXPECT_EQ(type_of(column, "photos"), of(type));
+  EXPECT_EQ(type_of("max(price)", "photos"), of(GX_FLOAT64_TYPE));
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT image FROM photos"), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  GX_BLOB_INFO image{};
+  EXPECT_EQ(GX_stream_get_blob(stream_, 1, &image), GXE_SUCCESS);
+  EXPECT_EQ(image.blob_length, 3);
+  GX_blob_free(&image);
+  GX_stream_close(stream_, 1);
+  const char* columns[] = {"price"};
+  const double price = 5.5;
+  ASSERT_EQ(GX_stream_insert_table(stream_, "photos", 1, columns), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_double(stream_, 1, &price), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  GX_stream_close(stream_, 1);
+  GX_COLUMNINFO* column = nullptr;
+  ASSERT_EQ(GX_columninfo_create(&column), GXE_SUCCESS);
+  std::ranges::copy(std::u16string_view(u"image"), column->column_name);
+  GX_columninfo_set_type(column, GX_BLOB_TYPE);
+  GX_columninfo_set_allows_nulls(column, 1);
+  EXPECT_EQ(GX_table_alter_column(handle_, "photos", column), GXE_SUCCESS);
+  GX_columninfo_free(column);
+  EXPECT_EQ(sqlite3_stricmp(declared("image", "photos").c_str(), "blob"), 0);
 }
 
 }  // namespace

@@ -418,6 +418,12 @@ TEST_F(Numeric, OfOtherProgramsHoldsWhatItIsGiven) {
   ASSERT_EQ(run("INSERT INTO t VALUES (2, 12345.678)"), 0);
   EXPECT_EQ(value("SELECT x FROM t WHERE id = 2"), "12345.678");
   EXPECT_EQ(value("SELECT x / 2 FROM t WHERE id = 1"), "2.5");
+  // Texts among them can be looked for, and no others.
+  EXPECT_EQ(value("SELECT count(*) FROM t WHERE x = 'n/a'"), "refused");
+  run_elsewhere("INSERT INTO t VALUES (3, 'n/a'), (4, '')");
+  EXPECT_EQ(value("SELECT id FROM t WHERE x = 'n/a'"), "3");
+  EXPECT_EQ(value("SELECT count(*) FROM t WHERE x <> ''"), "3");
+  EXPECT_EQ(value("SELECT count(*) FROM t WHERE x < 'n/a'"), "refused");
 }
 
 // Other programs write rows that a trigger of a client copies.
@@ -550,7 +556,7 @@ TEST_F(Numeric, BecomesAWholeNumberByItsType) {
 // SQLite compares each value there as it is: '9' is no 9, and greater than 100.
 TEST_F(Numeric, StaysSuchInAColumnWithoutAType) {
   KOB_ONLY_SQLITE("a column of PostgreSQL has a type");
-  ASSERT_EQ(run("CREATE TABLE t (k, v, price NUMBER, total NUMBER(10,2))"), 0);
+  run_elsewhere("CREATE TABLE t (k, v, price NUMBER, total NUMBER(10,2))");
   ASSERT_EQ(run("INSERT INTO t (k, v, price) VALUES ('a', 2.5, 9), ('b', '9', 10), ('c', 'n/a', "
                 "100)"),
             0);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cstring>
 #include <string>
 #include <thread>
 #include <vector>
@@ -311,6 +312,52 @@ TEST_F(Sql, ComparesWhatItComputesWithTextsOfNumbers) {
             0);
   EXPECT_EQ(run("DELETE FROM p WHERE abs(n) < ?"), GXE_SUCCESS);
   EXPECT_EQ(number("SELECT count(*) FROM p"), 3);
+}
+
+// SQLite itself takes '12,5' for greater than all numbers, and for 12 in a sum: a comma in a field
+// of a program would take all rows.
+TEST_F(Sql, RefusesTextsOfNoNumbersAmongThese) {
+  ASSERT_EQ(run("ALTER TABLE p ADD COLUMN fee numeric(12,2)"), 0);
+  ASSERT_EQ(run("UPDATE p SET fee = n + 0.5"), 0);
+  for (const char* condition :
+       {"fee < '12,5'", "'12,5' > fee AND v = 'a'", "v = 'a' OR fee BETWEEN '1' AND '12,5'",
+        "fee <> '12,5'", "n IN ('10', 'x')", "(n, v) = ('x', 'a')", "abs(n) < 'x'",
+        "CASE n WHEN 'x' THEN 1 ELSE 0 END = 0", "n * '1,5' > 1",
+        "n IN (SELECT m FROM (SELECT id "
+        "AS m FROM p) q WHERE m < '12,5')",
+        "v + 0 = 0", "n > v", "n BETWEEN 1 AND v"}) {
+    EXPECT_NE(run(("DELETE FROM p WHERE " + std::string(condition)).c_str()), 0) << condition;
+    EXPECT_NE(GX_stream_delete_from_table(stream_, "p", condition), 0) << condition;
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+  for (const char* sql :
+       {"UPDATE p SET fee = fee * '1,19'", "UPDATE p SET v = v + ' (old)'",
+        "UPDATE p SET v = v + v", "UPDATE p SET v = v + 1",
+        "INSERT INTO p (id, fee) SELECT id + 10, fee + '1,5' FROM p",
+        "INSERT INTO p (id, n) VALUES (1, 2) ON CONFLICT (id) DO UPDATE SET n = 5 WHERE p.fee < "
+        "'12,5'",
+        "CREATE VIEW cheap AS SELECT id FROM p WHERE fee < '12,5'",
+        "CREATE TABLE q (n integer CHECK (n > 'x'))"})
+    EXPECT_NE(run(sql), 0) << sql;
+  EXPECT_EQ(rows("SELECT id, n, v FROM p WHERE fee > '12.5' ORDER BY id"), "2 20 'b'; 3 30 'c'; ");
+  EXPECT_EQ(number("SELECT count(*) FROM p"), 3);
+
+  // Also those that are bound, each time anew.
+  char text[9] = "";
+  uint16_t is_there = GX_VALUE_PRESENT;
+  for (const char* sql :
+       {"DELETE FROM p WHERE fee < ?", "DELETE FROM p WHERE n IN (?, 100)",
+        "DELETE FROM p WHERE v = 'x' OR abs(n) <= ?", "UPDATE p SET n = 1 WHERE fee * ? < 0"}) {
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, sizeof text, text, &is_there),
+              0);
+    strcpy(text, "0");
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), 0) << sql;
+    EXPECT_EQ(GX_stream_execute(stream_), 0) << sql;
+    strcpy(text, "12,5");
+    EXPECT_NE(GX_stream_execute(stream_), 0) << sql;
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+  EXPECT_EQ(rows("SELECT n FROM p ORDER BY id"), "10; 20; 30; ");
 }
 
 // Whatever a statement gets for its meaning, an index still knows the columns and sums that it has.
@@ -742,7 +789,8 @@ TEST_F(Sql, DeclaresColumnsAsPostgresqlDoes) {
   ASSERT_EQ(GX_stream_close(stream_, 1), 0);
   EXPECT_EQ(rows("SELECT CAST(document AS varchar(9)) FROM t"), "'1.50'; ");
   if (!kob::test::TestStore::is_sqlite()) return;
-  for (const char* type : {"interval", "integer[]", "money", "bit(4)", "serial"})
+  for (const char* type :
+       {"interval", "integer[]", "money", "bit(4)", "serial", "NUMBER(10,2)", "image", "whatever"})
     EXPECT_NE(run(("CREATE TABLE u (id integer, x " + std::string(type) + ")").c_str()), 0) << type;
 }
 

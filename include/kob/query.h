@@ -266,10 +266,11 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  * greatest(), string_agg(), date_trunc(), to_char(), stddev(), and n >= ALL (SELECT ...). Both take
  * LIMIT 1, substr(name, 1, 2), CASE, EXTRACT, and n >= (SELECT max(n) ...).
  *
- * PostgreSQL refuses to mix texts with numbers, dates or UUIDs, as in coalesce(name, id) and
- * seen <> trim(name), until a CAST says what is meant. SQLite takes a UUID for its text, a text
- * beside a date for a date, and counts with the digits that a text begins with. A moment that
- * becomes a text keeps its own zone there, and in PostgreSQL it has that of the session.
+ * PostgreSQL refuses to mix texts with numbers, dates or UUIDs, as in coalesce(name, id) and seen
+ * <> trim(name), until a CAST says what is meant. SQLite takes a UUID for its text, a text beside a
+ * date for a date, and texts of a column for numbers: a SELECT counts with the digits with which
+ * they begin, and where rows change each has to be a number. A moment that becomes a text keeps its
+ * own zone there, and in PostgreSQL it has that of the session.
  *
  * In SQLite LIKE, lower() and upper() know the capitals of a to z alone. What finds all of them is
  * "name = 'ÄRMEL' COLLATE icufoldcase", and "substr(name, 1, 1) = 'ä' COLLATE icufoldcase".
@@ -318,9 +319,12 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  * text). What is cast to a text may look otherwise: SQLite writes '{0000...}' with capitals for a
  * UUID and '2.0' for a double, PostgreSQL '0000...' with small letters and '2'.
  *
- * Texts of numbers are compared with numbers as such, count(*) > '9' or bound ones. To SQLite any
- * other text is greater than each number, where PostgreSQL refuses it: so strftime('%Y', seen) >
- * 2021 holds for all rows, and EXTRACT(YEAR FROM seen) > 2021 for those that are meant.
+ * Texts of numbers are numbers beside these, in count(*) > '9' and fee * '1.19', and so are bound
+ * ones. Both refuse others there, fee < '12,5' and name + ' (old)': write 12.5 and ||. But fee = ''
+ * finds nothing in SQLite, and = and <> take what another program has left in such a column, 'n/a'
+ * perhaps. Texts of a column in a SELECT, and those that SQLite computes, are greater than each
+ * number, where PostgreSQL refuses them: so strftime('%Y', seen) > 2021 holds for all rows, and
+ * EXTRACT(YEAR FROM seen) > 2021 for those that are meant.
  */
 GX_API int32_t GX_queryinfo_set_where_clauseW(GX_QUERYINFO* query_info, const WChar* where_clause);
 GX_API int32_t GX_queryinfo_set_where_clause(GX_QUERYINFO* query_info, const char* where_clause);

@@ -215,6 +215,8 @@ int32_t Cursor::take_column(Session& s, const Statement& result, const Origin& o
   if (!declaration.empty() &&
       (column.kob_type == GX_INT16_TYPE || column.kob_type == GX_INT32_TYPE))
     column.kob_type = type_of_numbers(s, origin, declaration, column.kob_type);
+  if (!declaration.empty() && column.kob_type == GX_STRING_TYPE)
+    take_type_of_values(s, origin, declaration, &column);
   return GXE_SUCCESS;
 }
 

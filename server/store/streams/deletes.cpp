@@ -2,6 +2,7 @@
 #include <optional>
 
 #include "own/streams/changed_rows.h"
+#include "own/streams/client_statements.h"
 #include "server/store/database/condition.h"
 #include "server/store/layers/layers.h"
 #include "server/store/session/catalogue.h"
@@ -117,7 +118,7 @@ void delete_where(Session& s) {
   const std::u16string name = read_table(s);
   const Condition condition(s.read_dynamic_text());
   s.answer(delete_all_from(s, cursor, name, [&](const StreamTable& table) {
-    Statement statement = s.database.prepare(deletion_sql(s, table, condition));
+    Statement statement = prepare_for(s, deletion_sql(s, table, condition), {});
     if (int32_t status = check_markers(s, statement, 0)) return status;
     return run_sound(s, statement) ? GXE_SUCCESS : s.dbms_error();
   }));

@@ -11,6 +11,7 @@ namespace kob::store {
 inline int32_t type_of_numbers(Session&, const Origin&, std::string_view, int32_t type) {
   return type;
 }
+inline void take_type_of_values(Session&, const Origin&, std::string_view, GX_COLUMN_DEF*) {}
 inline bool declares_numbers(Session&, std::u16string_view, const GX_COLUMN_DEF&) {
   return true;
 }

@@ -235,6 +235,12 @@ DeclaredType type_of(std::string_view declaration) {
           number_behind<int16_t>(',', declaration)};
 }
 
+bool tells_type(std::string_view declaration) {
+  constexpr std::string_view kOfTexts[] = {"date", "time", "string"};
+  return named_type(declaration) ||
+         std::ranges::any_of(kOfTexts, [&](auto name) { return begins(declaration, name); });
+}
+
 bool makes_texts(std::string_view declaration) {
   constexpr std::string_view kOfTexts[] = {"char", "clob", "text"};
   const auto says = [&](std::string_view word) { return has_letters_of(declaration, word); };
@@ -439,6 +445,15 @@ static int32_t bind_date(Statement& statement, const DateMarker& marker, const W
   return GXE_SUCCESS;
 }
 
+// Why a text can't be bound to a marker that stands beside numbers; empty where it can.
+static std::string why_no_number(const Statement& statement, int place, const WChar* value) {
+  const NumberMarker* const marker = statement.number_at(place);
+  const std::string why = marker ? why_no_number(to_utf8(value), *marker) : "";
+  const bool has_texts =
+      !why.empty() && !marker->unless.empty() && statement.finds_row(marker->unless);
+  return has_texts ? "" : why;
+}
+
 // As PostgreSQL writes it.
 static std::string text_of_number(int32_t type, const void* value) {
   switch (type) {
@@ -484,6 +499,10 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
     return GXE_SUCCESS;
   }
   if (bind_number(statement, place, column.kob_type, value)) return GXE_SUCCESS;
+  if (is_text(column.kob_type) || column.kob_type == GX_UUID_TYPE)
+    if (const std::string why = why_no_number(statement, place, static_cast<const WChar*>(value));
+        !why.empty())
+      return refuse(statement, GXE_INVALID_COLUMN_VALUE, why);
   switch (column.kob_type) {
     case GX_DATE_TYPE: {
       const DateMarker* date = statement.date_at(place);

@@ -28,6 +28,10 @@ bool is_numeric(std::string_view declaration);
 // That name for what a client writes; empty for what needs no other.
 std::string rounded_type(std::string_view type);
 
+// Does a declaration say a type that the library knows? "IMAGE" and "MONEY" don't, and those of
+// dates mean texts of them.
+bool tells_type(std::string_view declaration);
+
 // Does SQLite make texts of numbers that are written into such a column?
 bool makes_texts(std::string_view declaration);
 

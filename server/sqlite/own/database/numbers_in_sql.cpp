@@ -147,6 +147,22 @@ std::string literal_of(const NewNumber& number) {
   return number.is_whole ? std::to_string(number.whole) : digits_of(number.real);
 }
 
+std::string why_no_number(std::string_view text, const NumberMarker& where) {
+  const auto is_number = [](std::string_view one) {
+    return new_number(one, GX_FLOAT64_TYPE).why.empty();
+  };
+  // A field that nobody has filled in, which is equal to no number.
+  if (is_number(text) || (text.empty() && !where.unless.empty())) return {};
+  std::string with_point(text);
+  std::ranges::replace(with_point, ',', '.');
+  const bool is_truth = is_same_word(text, "true") || is_same_word(text, "false");
+  return "'" + std::string(text) + "' beside " + where.beside + " is no number" +
+         (is_number(with_point) ? ": write " + with_point
+          : is_truth            ? ": write " + std::string(text)
+          : where.is_added      ? ": write || to join texts"
+                                : "");
+}
+
 std::string behind_new_number(const NumberType& type) {
   return ", " + std::to_string(type.kob_type) + ", " + std::to_string(type.digits) + ", " +
          std::to_string(type.behind_point) + ")";

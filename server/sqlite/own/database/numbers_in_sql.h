@@ -49,6 +49,10 @@ NewNumber new_number(double number, const NumberType& type);
 NewNumber new_number(std::string_view text, const NumberType& type);
 std::string literal_of(const NewNumber& number);
 
+// Why a text can't stand beside a number with which SQL compares it, or counts; empty for one that
+// can. `where`: also of a text that stands in the statement.
+std::string why_no_number(std::string_view text, const NumberMarker& where);
+
 // Binds a value to a marker that stands for such a number. False for a value that is no number and
 // no text of one.
 bool bind_new_number(Statement& statement, int place, const NumberType& column, int32_t type,

@@ -522,6 +522,7 @@ int StatementCache::reword(sqlite3* database, std::unique_ptr<Prepared>* stateme
     *statement = std::move(made);
   }
   (*statement)->dates = std::move(wording.dates);
+  (*statement)->numbers = std::move(wording.numbers);
   (*statement)->unless = std::move(wording.unless);
   (*statement)->is_for_once = wording.is_for_once;
   if (!wording.file.empty())

@@ -38,14 +38,24 @@ struct DateMarker {
   bool takes_numbers = false;      // where a text stands, as a function does, or any column
 };
 
+// A marker beside numbers. A text that is bound to it has to be one: SQLite would take any other
+// for greater than all of them, or count with the digits in front.
+struct NumberMarker {
+  int place = 0;
+  std::string beside;     // the number, as the statement has it
+  bool is_added = false;  // where somebody may want to join texts
+  std::string unless;     // a question: the column has texts all the same if it finds a row
+};
+
 // A statement that SQLite gets in other words than the one who has asked for it.
 struct Wording {
   std::string sql;                // empty: the words stay
   std::vector<DateMarker> dates;  // by their places
-  std::string unless;             // a question: the words are right as long as it finds no row
-  Failure refused;                // why it can't be run at all
-  bool is_for_once = false;       // the next one with the same text may need other words
-  std::string file;               // see FileAtWork
+  std::vector<NumberMarker> numbers;
+  std::string unless;        // a question: the words are right as long as it finds no row
+  Failure refused;           // why it can't be run at all
+  bool is_for_once = false;  // the next one with the same text may need other words
+  std::string file;          // see FileAtWork
 };
 
 // A table or view where SQLite finds it: in "main", "temp", or what is attached. Without a schema
@@ -102,6 +112,7 @@ struct Prepared {
   mutable std::shared_ptr<const ResultTypes> types;  // see computed_types()
   std::string asked, spelled;                        // where SQLite got other words
   std::vector<DateMarker> dates;
+  std::vector<NumberMarker> numbers;
   // Where a date that is bound becomes a text, since it meets some. Looked for when there is one.
   mutable std::optional<std::vector<DateMarker>> texts;
   std::string unless;  // see Wording
@@ -263,6 +274,8 @@ class StatementCache {
     return statement.schema == results.schema &&
            (statement.unless.empty() || !finds_row(database, statement.unless));
   }
+  // Asks SQLite in these very words.
+  bool finds_row(sqlite3* database, std::string_view question);
   void clear() { statements_.clear(); }
   // After a rollback: tables may be gone that a statement was prepared for, which then fails where
   // it is run, as if it were known that they are there.
@@ -275,7 +288,6 @@ class StatementCache {
 
  private:
   int prepare(sqlite3* database, std::string_view sql, Prepared* statement);
-  bool finds_row(sqlite3* database, std::string_view question);
   int spell(sqlite3* database, std::string_view sql, int code,
             std::unique_ptr<Prepared>* statement);
   int reword(sqlite3* database, std::unique_ptr<Prepared>* statement);
@@ -422,6 +434,15 @@ class Statement {
     if (!statement_ || !statement_->texts) return nullptr;
     const auto found = std::ranges::find(*statement_->texts, place, &DateMarker::place);
     return found == statement_->texts->end() ? nullptr : &*found;
+  }
+  // Not null for a marker that wants a number.
+  const NumberMarker* number_at(int place) const {
+    if (!statement_ || statement_->numbers.empty()) return nullptr;
+    const auto found = std::ranges::find(statement_->numbers, place, &NumberMarker::place);
+    return found == statement_->numbers.end() ? nullptr : &*found;
+  }
+  bool finds_row(std::string_view question) const {
+    return statement_.get_deleter().cache->finds_row(sqlite3_db_handle(get()), question);
   }
   int num_markers() const { return sqlite3_bind_parameter_count(get()); }
   bool only_reads() const { return sqlite3_stmt_readonly(get()); }

@@ -90,8 +90,9 @@ struct Kept {
   bool lacks_marks = false;  // there may be work for mark_tables() (foreign_changes.h)
   std::shared_ptr<TablesInSql> tables_in_sql;  // for the words of SQL
   struct {
-    bool is_clients = false;  // what is prepared now is a client's own text
-    int num_questions = 0;    // or a question that somebody has about one, see AsItStands
+    bool is_clients = false;        // what is prepared now is a client's own text
+    bool is_there_already = false;  // ... of a trigger, see ClientsTriggers
+    int num_questions = 0;          // or a question that somebody has about one, see AsItStands
   } preparing;
   std::vector<LeftImage>* left_images = nullptr;  // while a statement runs that may exchange some
   // How far sequences were drawn from, by their ids, for a store that lies in memory (sequences.h).

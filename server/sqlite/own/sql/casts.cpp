@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <set>
 #include <string>
 
 #include "own/database/columns.h"
@@ -79,6 +80,39 @@ void DatedStatement::check_cast(const SqlExpression& e) {
              (type != GX_INT64_TYPE && types_.of(given).kob_type == GX_INT64_TYPE)) {
     wrap(given, widest, Use::kWriting);
   }
+}
+
+// "SET total = price * amount" and "fee > paid", where there are columns of texts: SQLite counts
+// with the digits in front of '12,5', takes 'none' for 0, and either for greater than all numbers.
+// What changes rows is sure of them, as in a CAST.
+void DatedStatement::check_texts_among_numbers(const SqlExpression& e) {
+  const auto is_text = [this](const SqlExpression& part) {
+    return makes_texts(types_.declaration(part));
+  };
+  const auto is_number = [this](const SqlExpression& part) {
+    return holds_numbers(type_of(types_.declaration(part)).kob_type);
+  };
+  std::set<const SqlExpression*> texts;
+  if ((is_arithmetic(e) || e.is("%")) && e.parts.size() == 2) {
+    for (const size_t i : {0, 1})
+      if (is_text(e.parts[i]) && !dated(e.parts[1 - i])) texts.insert(&e.parts[i]);
+  } else if (e.is("<") || e.is("<=") || e.is(">") || e.is(">=") || e.is("BETWEEN")) {
+    visit_pairs(e, [&](const SqlExpression& a, const SqlExpression& b) {
+      if (is_text(a) && is_number(b)) texts.insert(&a);
+      if (is_text(b) && is_number(a)) texts.insert(&b);
+    });
+  }
+  for (const SqlExpression* text : texts) wrap(*text, {GX_FLOAT64_TYPE}, Use::kWriting);
+}
+
+// "SET name = first + last", as some databases join texts: '030' and '12' would become 42.
+void DatedStatement::refuse_added_texts(const SqlExpression& value) {
+  const auto is_text = [this](const SqlExpression& part) {
+    return makes_texts(types_.declaration(part));
+  };
+  if (value.is("+") && value.parts.size() == 2 && changes_rows() &&
+      std::ranges::all_of(value.parts, is_text))
+    refuse(std::string(value.text) + " adds texts as numbers: write || to join them");
 }
 
 }  // namespace kob::store

@@ -38,6 +38,7 @@ Wording DatedStatement::word() {
   visit(statement_, [this](const SqlExpression& e) {
     const bool is_refused = bool{wording_.refused};
     look_at(e);
+    if (changes_rows()) check_texts_among_numbers(e);
     if (!is_refused && wording_.refused) doubt_markers(e);
   });
   convert_markers();

@@ -159,6 +159,8 @@ class DatedStatement {
   }
 
   // --- What is put in order, and written
+  // Now, as the client says: so all of it has to be sure.
+  bool changes_rows() const { return statement_.writes() && !is_kept_ && s_.preparing.is_clients; }
   void order(const SqlQuery& query);
   void order_united(const SqlQuery& query);
   void order_by(const SqlExpression& term, const SqlExpression& value);
@@ -174,6 +176,8 @@ class DatedStatement {
   void refuse_image(const SqlExpression& value);
   void refuse_image_of(const Statement& row, int column);
   void check_cast(const SqlExpression& e);
+  void check_texts_among_numbers(const SqlExpression& e);
+  void refuse_added_texts(const SqlExpression& value);
   void check_returned(const SqlExpression& value);
   void write_rows(const SqlQuery& rows, const std::vector<Dated>& columns);
   void doubt_markers(const SqlExpression& refused);

@@ -308,19 +308,54 @@ void fit_computed(const DefinedTable& table, const DefinedColumn& column,
 
 }  // namespace
 
+// What other databases call their types, and what to write for it.
+static std::string known_word_for(std::string_view type) {
+  constexpr std::pair<std::string_view, std::string_view> kWords[] = {
+      {"money", "numeric(12, 2)"},
+      {"smallmoney", "numeric(12, 2)"},
+      {"currency", "numeric(12, 2)"},
+      {"bit", "boolean, or varchar for several bits"},
+      {"logical", "boolean"},
+      {"yesno", "boolean"},
+      {"byte", "smallint"},
+      {"single", "float4"},
+      {"image", "bytea"},
+      {"binary", "bytea"},
+      {"varbinary", "bytea"},
+      {"raw", "bytea"},
+      {"memo", "text"},
+      {"hyperlink", "text"},
+      {"guid", "uuid"},
+      {"uniqueidentifier", "uuid"},
+      {"datetime2", "timestamp"},
+      {"smalldatetime", "timestamp"},
+      {"datetimeoffset", "timestamptz"},
+  };
+  const Tokens word(type);
+  if (word.is("number")) return "numeric" + std::string(type.substr(word.end()));
+  for (const auto& [other, known] : kWords)
+    if (word.is(other)) return std::string(known);
+  return "";
+}
+
 std::string why_no_type(std::string_view type) {
   const std::string given(type);
   Tokens word(type);
   if (type.ends_with("[]") || word.is("ARRAY"))
     return "a column can't hold lists, as " + given + " says";
   if (word.is("interval")) return "there is no type interval: write integer, and days or seconds";
-  if (word.is("money")) return "there is no type money: write numeric(12, 2)";
   if (word.is("LIKE"))
     return "a table can't be LIKE another: write CREATE TABLE c AS SELECT * FROM t WHERE false";
-  if (word.is("bit")) return "there is no type bit: write varchar";
+  if (const std::string known = known_word_for(type); !known.empty())
+    return "there is no type " + given + ": write " + known;
   if (is_serial(*word))  // which is left where nothing counts
     return given + " counts in the key of a table alone: write PRIMARY KEY behind it";
-  return "";
+  const bool is_known = type.empty() || tells_type(type) || meant_by(type).kob_type ||
+                        !rounded_type(type).empty() || needs_texts(type) || word.is("ANY");
+  return is_known
+             ? ""
+             : "there is no type " + given +
+                   ": write varchar for texts, integer or numeric for numbers, bytea for bytes";
 }
 
 static std::string with_declared_types(Session& s, const std::string& sql) {

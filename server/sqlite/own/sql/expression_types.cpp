@@ -284,8 +284,7 @@ struct ExpressionTypes::Known {
   void learn(const SqlSelect& select, std::vector<std::string_view> names);
   void learn_all(const SqlSelect& select);
   bool find(const SqlSelect& select, const std::vector<std::string_view>& names);
-  std::string declaration(const SqlExpression& name);
-  bool holds_anything(const SqlExpression& name);
+  const ToldColumn* column(const SqlExpression& name);
   ExpressionType of_column(const SqlSelect& select, const SqlTable& table, std::string_view name);
   ExpressionType of_shared(const SqlSelect& select, std::string_view name);
   Columns all_of(const SqlSelect& select, std::string_view star);
@@ -491,19 +490,12 @@ std::string ExpressionTypes::Known::question(const SqlQuery& query, const std::s
                      : question(*query.around, "", std::move(columns));
 }
 
-std::string ExpressionTypes::Known::declaration(const SqlExpression& name) {
-  if (name.kind != Kind::kName || !name.scope) return {};
+// Null for what is computed, or comes from a sub-select or a view.
+const ToldColumn* ExpressionTypes::Known::column(const SqlExpression& name) {
+  if (name.kind != Kind::kName || !name.scope) return nullptr;
   learn(*name.scope, {name.word});
   const ToldColumn& column = names[{name.scope, name.word}].told;
-  return column.origin.table == kStandIns ? "" : column.declaration.value_or("");
-}
-
-bool ExpressionTypes::Known::holds_anything(const SqlExpression& name) {
-  if (name.kind != Kind::kName || !name.scope) return false;
-  learn(*name.scope, {name.word});
-  const ToldColumn& column = names[{name.scope, name.word}].told;
-  return column.origin && column.origin.table != kStandIns &&
-         column.declaration.value_or("").empty();
+  return column.origin.table == kStandIns ? nullptr : &column;
 }
 
 ExpressionType ExpressionTypes::Known::of_column(const SqlSelect& select, const SqlTable& table,
@@ -548,11 +540,12 @@ ExpressionType ExpressionTypes::Known::told_type(const ToldColumn& column) {
   if (!declaration && !origin) return kNothing;
   const std::string word = declaration.value_or("");
   const DeclaredType type = type_of_column(s, origin, word);
-  // Its values tell the type of a column that nobody has declared, and SQLite goes by each. Other
+  // Its values tell the type of a column whose declaration doesn't, and SQLite goes by each. Other
   // programs' INTEGER may hold 4.25, too.
-  if (!declaration && type.kob_type == GX_FLOAT64_TYPE)
+  const bool is_told = tells_type(word);
+  if (!is_told && type.kob_type == GX_FLOAT64_TYPE)
     return {{type.kob_type, 0}, Meaning::kNumberOfText};
-  if (holds_whole_numbers(type.kob_type) && (!declaration || may_grow(word)) &&
+  if (holds_whole_numbers(type.kob_type) && (!is_told || may_grow(word)) &&
       !s.database.key_column(origin.table, origin.column).is_key)
     return {{type.kob_type, 0}, Meaning::kMayBeFraction};
   if (type.kob_type == GX_UUID_TYPE && !holds_uuids(type.kob_type, word))
@@ -645,11 +638,18 @@ ExpressionType ExpressionTypes::of(const SqlExpression& expression) {
 }
 
 std::string ExpressionTypes::declaration(const SqlExpression& name) {
-  return known_->declaration(name);
+  const ToldColumn* const column = known_->column(name);
+  return column ? column->declaration.value_or("") : "";
+}
+
+Origin ExpressionTypes::origin(const SqlExpression& name) {
+  const ToldColumn* const column = known_->column(name);
+  return column ? column->origin : Origin{};
 }
 
 bool ExpressionTypes::holds_anything(const SqlExpression& name) {
-  return known_->holds_anything(name);
+  const ToldColumn* const column = known_->column(name);
+  return column && column->origin && column->declaration.value_or("").empty();
 }
 
 ExpressionType ExpressionTypes::of_column(const SqlSelect& select, const SqlTable& table,

@@ -78,6 +78,8 @@ class ExpressionTypes {
   // How a table declares the column that a name finds, which may be in a statement around it. Empty
   // for what is computed, or comes from a sub-select or a view.
   std::string declaration(const SqlExpression& name);
+  // The table and column that a name finds, as above.
+  Origin origin(const SqlExpression& name);
   // Is it a column without a type? SQLite compares each of its values as it is, whatever `of` tells
   // by the first rows.
   bool holds_anything(const SqlExpression& name);

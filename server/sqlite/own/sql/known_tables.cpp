@@ -125,6 +125,10 @@ std::string schema_of(Session& s, std::string_view name) {
   });
 }
 
+std::string question_for_texts(const std::string& table, std::string_view column) {
+  return "SELECT 1 FROM " + table + " WHERE " + quoted(from_utf8(column)) + " >= ''";
+}
+
 std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table,
                                              bool with_computed) {
   std::vector<DeclaredColumn> columns;

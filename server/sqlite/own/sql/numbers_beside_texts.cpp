@@ -1,14 +1,18 @@
 #include "own/sql/numbers_beside_texts.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <set>
+#include <utility>
 #include <vector>
 
+#include "own/database/columns.h"
 #include "own/database/decimal_number.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/fractions.h"
+#include "own/sql/known_tables.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
 #include "own/sql/worded_text.h"
@@ -18,6 +22,11 @@ namespace kob::store {
 namespace {
 
 using Kind = SqlExpression::Kind;
+
+// Looked for in each statement: one letter is found quicker than one of two.
+bool has_texts_or_markers(std::string_view sql) {
+  return sql.find('\'') != sql.npos || sql.find('?') != sql.npos;
+}
 
 void add(const SqlExpression& e, Expressions* all) {
   if (e.kind != Kind::kList) return all->push_back(&e);
@@ -153,12 +162,115 @@ void keep_digits(const Expressions& all, SqlEdits* edits) {
   }
 }
 
+// --- Texts of no numbers ------------------------------------------------------------------------
+
+class OtherTexts {
+ public:
+  OtherTexts(Session& s, const WordedText& text)
+      : s_(s), statement_(text.tree()), types_(text.types(s)) {}
+  Wording refuse();
+
+ private:
+  void look_at(const SqlExpression& e);
+  bool is_number(const SqlExpression& e);
+  bool is_counted(const SqlExpression& e);
+  std::string question_for(const SqlExpression& e);
+  void want_number(const SqlExpression& given, const SqlExpression& beside, bool is_added,
+                   std::string unless);
+
+  Session& s_;
+  const SqlStatement& statement_;
+  ExpressionTypes& types_;
+  std::set<const SqlExpression*> markers_;
+  std::map<int, int> others_;  // how often a marker stands where anything can be bound to it
+  Wording wording_;
+};
+
+Wording OtherTexts::refuse() {
+  if (!statement_.is_whole()) return {};
+  visit(statement_, [this](const SqlExpression& e) {
+    if (e.kind == Kind::kMarker) ++others_[e.place];
+    if (!wording_.refused) look_at(e);
+  });
+  std::erase_if(wording_.numbers,
+                [this](const NumberMarker& marker) { return others_[marker.place] != 0; });
+  return std::move(wording_);
+}
+
+bool may_be_other(const SqlExpression& e) {
+  if (e.kind != Kind::kText) return e.kind == Kind::kMarker;
+  // Most begin with a letter, which no number does.
+  return e.word[1] > '9' || !new_number(unquoted(e.word), GX_FLOAT64_TYPE).why.empty();
+}
+
+void OtherTexts::look_at(const SqlExpression& e) {
+  if (e.kind != Kind::kOperator && e.kind != Kind::kCase) return;
+  const bool is_equation =
+      e.is("=") || e.is("<>") || e.is("IS") || e.is("IN") || e.kind == Kind::kCase;
+  visit_pairs(e, [&](const SqlExpression& a, const SqlExpression& b) {
+    for (const auto& [given, beside] : {std::pair(&a, &b), std::pair(&b, &a)}) {
+      if (!may_be_other(*given) || !is_number(*beside)) continue;
+      const std::string texts = is_equation ? question_for(*beside) : "";
+      // Nobody knows in which table those lie that a view may show.
+      const bool may_show_texts = is_equation && beside->kind == Kind::kName && texts.empty();
+      if (!may_show_texts) want_number(*given, *beside, false, texts);
+    }
+  });
+  if (!(is_arithmetic(e) || e.is("%")) || e.parts.size() != 2) return;
+  for (const size_t i : {0, 1})
+    if (may_be_other(e.parts[i]) && is_counted(e.parts[1 - i]))
+      want_number(e.parts[i], e.parts[1 - i], e.is("+"), "");
+}
+
+// Whatever rows there are. Of a column its declaration tells that.
+bool OtherTexts::is_number(const SqlExpression& e) {
+  if (const std::string declared = types_.declaration(e); !declared.empty())
+    return holds_numbers(type_of(declared).kob_type);
+  const ExpressionType type = types_.of(e);
+  const bool may_be_text =
+      type.meaning == Meaning::kMayBeFraction || type.meaning == Meaning::kNumberOfText;
+  return holds_numbers(type.kob_type) && !is_number_of_days(type) &&
+         (is_arithmetic(e) || !may_be_text);
+}
+
+// SQLite counts with texts, too. What is counted with dates, these tell (dated_statement.h).
+bool OtherTexts::is_counted(const SqlExpression& e) {
+  const std::string declared = types_.declaration(e);
+  const ExpressionType type = declared.empty() ? types_.of(e) : ExpressionType{type_of(declared)};
+  return !is_text_of_date(type) && !holds_texts_of_dates(declared) &&
+         (holds_numbers(type.kob_type) || has_letters(type.kob_type));
+}
+
+std::string OtherTexts::question_for(const SqlExpression& e) {
+  const Origin column = types_.origin(e);
+  return column ? question_for_texts(quoted(column.table), to_utf8(column.column)) : "";
+}
+
+void OtherTexts::want_number(const SqlExpression& given, const SqlExpression& beside, bool is_added,
+                             std::string unless) {
+  NumberMarker where{given.place, std::string(beside.text), is_added, std::move(unless)};
+  if (given.kind == Kind::kMarker) {
+    if (markers_.insert(&given).second) --others_[given.place];
+    return wording_.numbers.push_back(std::move(where));
+  }
+  const std::string why = why_no_number(unquoted(given.word), where);
+  const bool has_texts =
+      !why.empty() && !where.unless.empty() && s_.database.prepare(where.unless).step();
+  if (!why.empty() && !has_texts) wording_.refused = {kWrongSql, from_utf8(why)};
+}
+
 }  // namespace
+
+Wording without_other_texts(Session& s, const WordedText& text) {
+  const bool is_new = s.preparing.is_clients && !s.preparing.is_there_already;
+  if (!is_new || !has_texts_or_markers(text.sql())) return {};
+  return OtherTexts(s, text).refuse();
+}
 
 std::string with_numbers_beside_texts(Session& s, const WordedText& text, bool is_kept) {
   const std::string_view sql = text.sql();
   const auto says = [&](std::string_view word) { return says_word(sql, word); };
-  if (sql.find_first_of("'?") == sql.npos && !says("IN") && !says("real") && !says("float4") &&
+  if (!has_texts_or_markers(sql) && !says("IN") && !says("real") && !says("float4") &&
       !has_long_number(sql))
     return {};
   const SqlStatement& statement = text.tree();
@@ -166,6 +278,7 @@ std::string with_numbers_beside_texts(Session& s, const WordedText& text, bool i
   ExpressionTypes& types = text.types(s);
   SqlEdits edits(sql);
   visit(statement, [&](const SqlExpression& e) {
+    if (e.kind != Kind::kOperator && e.kind != Kind::kFunction && e.kind != Kind::kCase) return;
     take_for_numbers(choices(e), true, types, &edits);
     if (e.calls("nullif") && e.parts.size() == 2)
       take_for_numbers({&e.parts[0], &e.parts[1]}, false, types, &edits);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <initializer_list>
 #include <string>
 #include <utility>
 #include <vector>
@@ -55,6 +56,75 @@ bool takes_literal(std::string_view literal, const Written& column, std::string*
 // A letter belongs to "1e5", and where there is none such number, to what needs a closer look.
 bool is_of_number(char c) {
   return (c >= '0' && c <= '9') || c == '.' || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z');
+}
+
+// What stands between two words such as AND, and meets each other there. "fee < '12,5'" needs a
+// closer look, and "id = 5 AND name = 'Weg 5' AND fee < ?" needs none.
+class Comparison {
+ public:
+  // `markers` get those that want numbers.
+  Comparison(std::string_view sql, const FoundTable& table, const std::vector<Written>& columns,
+             std::vector<NumberMarker>* markers)
+      : sql_(sql), table_(table), columns_(columns), markers_(*markers) {}
+  // False where one has ended that needs it.
+  bool take(const Tokens& token);
+  bool is_clear() const { return !has_text_ || (has_other_ && !has_number_); }
+
+ private:
+  bool take_marker(const Tokens& token);
+
+  const std::string_view sql_;
+  const FoundTable& table_;
+  const std::vector<Written>& columns_;
+  std::vector<NumberMarker>& markers_;
+  int num_markers_ = 0;
+  const Written* column_ = nullptr;  // the last one, which ends there:
+  size_t behind_column_ = 0;
+  bool has_text_ = false;                        // of no number
+  bool has_number_ = false, has_other_ = false;  // columns
+  bool is_between_ = false;                      // whose AND ends nothing
+};
+
+bool Comparison::take(const Tokens& token) {
+  const std::string_view word = *token;
+  if (word[0] == '?') has_text_ |= !take_marker(token);
+  if (word[0] == '\'')
+    has_text_ |= word[1] > '9' || !new_number(unquoted(word), GX_FLOAT64_TYPE).why.empty();
+  if (static_cast<unsigned char>(word[0]) < 'A' && word[0] != '"') return true;
+  is_between_ |= token.is("BETWEEN");
+  const bool ends = token.is("OR") || (token.is("AND") && !std::exchange(is_between_, false));
+  if (ends) {
+    const bool was_clear = is_clear();
+    has_text_ = has_number_ = has_other_ = false;
+    column_ = nullptr;
+    return was_clear;
+  }
+  const auto column = std::ranges::find_if(columns_, [name = unquoted(word)](const Written& one) {
+    return is_same_word(one.name, name);
+  });
+  if (column == columns_.end()) return true;
+  column_ = &*column;
+  behind_column_ = token.end();
+  (holds_numbers(column->kob_type) ? has_number_ : has_other_) = true;
+  return true;
+}
+
+// "fee < ?", and nothing else.
+bool Comparison::take_marker(const Tokens& token) {
+  ++num_markers_;
+  std::string_view sign = sql_.substr(behind_column_, token.begin() - behind_column_);
+  sign.remove_prefix(std::min(sign.find_first_not_of(' '), sign.size()));
+  sign = sign.substr(0, sign.find_last_not_of(' ') + 1);
+  const auto is_one_of = [&](std::initializer_list<std::string_view> signs) {
+    return std::ranges::find(signs, sign) != signs.end();
+  };
+  const bool is_equation = is_one_of({"=", "<>", "!="});
+  if (!column_ || *token != "?" || !(is_equation || is_one_of({"<", "<=", ">", ">="})))
+    return false;
+  if (holds_numbers(column_->kob_type))
+    markers_.push_back({num_markers_, column_->name, false,
+                        is_equation ? question_for_texts(quoted(table_), column_->name) : ""});
+  return true;
 }
 
 class PlainStatement {
@@ -213,8 +283,14 @@ bool PlainStatement::take_condition() {
   // What is computed may be "numeric", a text or a CAST.
   constexpr std::string_view kArithmetic = "+-*/%|";
   bool is_behind_name = false;  // where a parenthesis has arguments
+  // Where another column may have texts, as in "fee > paid".
+  bool is_behind_order = false, is_between = false;
+  std::optional<Comparison> comparison;
+  if (sql_.find('\'', token_.begin()) != sql_.npos || sql_.find('?', token_.begin()) != sql_.npos)
+    comparison.emplace(sql_, table_, written_columns(s_, table_), &wording_.numbers);
   for (; token_; token_.next()) {
     const std::string_view word = *token_;
+    if (comparison && !comparison->take(token_)) return false;
     if (kArithmetic.find(word[0]) != kArithmetic.npos || (word == "(" && is_behind_name))
       return false;
     constexpr std::string_view kBeforeLists[] = {"IN", "AND", "OR", "NOT", "BETWEEN"};
@@ -222,6 +298,11 @@ bool PlainStatement::take_condition() {
                      std::ranges::none_of(kBeforeLists, [&](auto one) { return token_.is(one); });
     const auto first = static_cast<unsigned char>(word[0]);
     const bool is_word = first >= 'A' || first == '"' || first == '\'';
+    if (is_word && first != '\'' && is_behind_order) return false;
+    is_between |= token_.is("BETWEEN");
+    is_behind_order = first == '<' || first == '>' || (is_behind_order && first == '=') ||
+                      token_.is("BETWEEN") ||
+                      (token_.is("AND") && std::exchange(is_between, false));
     if (!is_word) continue;
     if (token_.is("SELECT") || token_.is("RETURNING") || names_date(word)) return false;
     const auto is_it = [name = dates.empty() ? "" : unquoted(word)](const auto& date) {
@@ -229,7 +310,7 @@ bool PlainStatement::take_condition() {
     };
     if (std::ranges::any_of(dates, is_it)) return false;
   }
-  return true;
+  return !comparison || comparison->is_clear();
 }
 
 }  // namespace

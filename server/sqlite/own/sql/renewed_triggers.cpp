@@ -95,6 +95,17 @@ std::set<std::string> words_in(std::string_view sql) {
   return words;
 }
 
+// An earlier release has taken what is refused by now, and that goes on.
+class AsTheyWere {
+ public:
+  explicit AsTheyWere(Session& s) : session_(s) { session_.preparing.is_there_already = true; }
+  ~AsTheyWere() { session_.preparing.is_there_already = false; }
+  AsTheyWere(const AsTheyWere&) = delete;
+
+ private:
+  Session& session_;
+};
+
 }  // namespace
 
 std::string with_given_words(std::string_view trigger, std::string_view given) {
@@ -134,6 +145,7 @@ int32_t ClientsTriggers::show() const {
 }
 
 int32_t ClientsTriggers::fit() const {
+  const AsTheyWere triggers(s_);
   Statement row = s_.database.prepare(
       "SELECT sql FROM sqlite_schema WHERE type = 'trigger' AND name = ? COLLATE NOCASE");
   for (const auto& [name, given] : triggers_) {

@@ -86,6 +86,8 @@ Wording word_statement(Session& s, const Prepared& statement) {
   if (writes) text.take(by_former_rows(s, text));
   if (must_fit) text.take(with_named_values(s, text));
   if (is_clients && !statement.changes_everything) text.take(with_found_layers(s, statement, text));
+  Wording other_texts = without_other_texts(s, text);
+  if (other_texts.refused) return other_texts;
   // What is compared, and computed of numbers.
   if (!is_own_question(s, statement)) {
     text.take(with_compared_columns(s, text));
@@ -107,6 +109,7 @@ Wording word_statement(Session& s, const Prepared& statement) {
   Wording kept = without_file(text, file_of_definition(text.sql()));
   if (kept.refused) return kept;
   text.take(std::move(kept.sql));
+  wording.numbers = std::move(other_texts.numbers);
   return text.wording(std::move(wording));
 }
 

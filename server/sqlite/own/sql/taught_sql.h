@@ -31,7 +31,7 @@
 //   (worded_definitions.h).
 // - Views, triggers and indexes name what lies in their own file (own_file.h).
 // - What a CAST can't read is an error, also in views and triggers (checked_casts.h).
-// - Texts of numbers are numbers among these (numbers_beside_texts.h).
+// - Texts of numbers are numbers among these, and others are refused (numbers_beside_texts.h).
 // - "numeric" is exact: amounts have the digits of their column, also where they are added up, and
 //   are divided as fractions (fractions.h).
 // - Computed columns have the types that PostgreSQL gives them (type_rules.h, result_types.cpp).

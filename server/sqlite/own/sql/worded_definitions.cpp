@@ -54,6 +54,7 @@ Wording word_kept(Session& s, std::string_view statement, const std::vector<Foun
   WordedText text(statement, rows_around);
   text.take(std::move(named));
   text.take(with_joined_columns(s, text));
+  if (Wording other_texts = without_other_texts(s, text); other_texts.refused) return other_texts;
   text.take(with_compared_columns(s, text));
   text.take(with_fractions_kept(s, text));
   text.take(with_numbers_beside_texts(s, text, true));

@@ -57,6 +57,7 @@ void DatedStatement::write_text(const SqlExpression& value, int32_t size) {
     if (is_now(e)) left_.insert(e.text.data());
   };
   leave_now(value);
+  refuse_added_texts(value);
   for (const SqlExpression* choice : choices(value)) leave_now(*choice);
   if (std::exchange(size, size == kPadded ? 0 : size) == kPadded && !is_null(value))
     surround(value.text, "rtrim(", ", ' ')");
@@ -117,7 +118,7 @@ void DatedStatement::check_returned(const SqlExpression& value) {
 void DatedStatement::write() {
   const std::string_view verb = statement_.verb();
   const bool writes_rows = verb == "INSERT" || verb == "UPDATE";
-  if ((writes_rows || verb == "DELETE") && !is_kept_ && s_.preparing.is_clients) {
+  if (changes_rows()) {
     visit(statement_, [this](const SqlExpression& e) { check_cast(e); });
     for (const SqlSelect::Item& item : statement_.query().selects[0]->items)
       check_returned(item.value);

@@ -138,9 +138,12 @@ int32_t type_of_values(Session& s, const Origin& origin) {
   int32_t type = 0;
   const auto has_more = [&](const std::string& order) {
     constexpr int kMost = 1000;
-    Statement row =
-        s.database.prepare("SELECT " + quoted(origin.column) + " FROM " + quoted(origin.table) +
-                           order + " LIMIT " + std::to_string(kMost + 1));
+    // SQLite reads no photographs to tell what they are.
+    const std::string column = quoted(origin.column);
+    Statement row = s.database.prepare("SELECT CASE typeof(" + column +
+                                       ") WHEN 'blob' THEN x'' WHEN 'text' THEN '' ELSE " + column +
+                                       " END FROM " + quoted(origin.table) + order + " LIMIT " +
+                                       std::to_string(kMost + 1));
     int count = 0;
     while (row.step() && ++count <= kMost) type = common_type(type, row.cell(0));
     forget_mistake(s);
@@ -165,7 +168,7 @@ int64_t stamp_of_types(Session& s) {
 DeclaredType type_of_column(Session& s, const Origin& origin, std::string_view declaration) {
   DeclaredType type = type_of(declaration);
   if (!origin) return type;
-  if (declaration.empty()) {
+  if (!tells_type(declaration)) {
     const int32_t found = type_of_values(s, origin);
     return found && found != GX_STRING_TYPE ? DeclaredType{found, 0} : type;
   }
@@ -176,6 +179,15 @@ DeclaredType type_of_column(Session& s, const Origin& origin, std::string_view d
                       ? GX_INT64_TYPE
                       : type_of_numbers(s, origin, declaration, type.kob_type);
   return type;
+}
+
+void take_type_of_values(Session& s, const Origin& origin, std::string_view declaration,
+                         GX_COLUMN_DEF* column) {
+  constexpr int32_t kOfUnknown = 65535;  // and of "text"
+  if (column->size < kOfUnknown || tells_type(declaration)) return;
+  const DeclaredType type = type_of_column(s, origin, declaration);
+  column->kob_type = type.kob_type;
+  column->size = type.size;
 }
 
 static bool may_be_long(std::string_view declaration) {
@@ -204,7 +216,8 @@ bool declares_numbers(Session& s, std::u16string_view table, const GX_COLUMN_DEF
   const auto declared = declaration_in(s, table, name);
   if (!declared || s.database.key_column(table, name).is_key) return true;
   const std::string declaration = to_utf8(*declared);
-  if (may_grow(declaration) && !is_named_by_others(s, table)) return false;
+  const bool is_unknown = !declaration.empty() && !tells_type(declaration);
+  if (is_unknown || (may_grow(declaration) && !is_named_by_others(s, table))) return false;
   return column.kob_type != GX_INT64_TYPE || type_of(declaration).kob_type == column.kob_type;
 }
 

@@ -30,8 +30,12 @@ bool may_grow(std::string_view declaration);
 // The type of a column that was declared so; `type` is what its declaration says by itself.
 int32_t type_of_numbers(Session& s, const Origin& origin, std::string_view declaration,
                         int32_t type);
-// The type of any column as clients have it. One that nobody has declared has that of its values.
+// The type of any column as clients have it. One that nobody has declared, or in words that only
+// other programs know, has that of its values.
 DeclaredType type_of_column(Session& s, const Origin& origin, std::string_view declaration);
+// The same for one that was taken for a column of texts, as all unknown ones are.
+void take_type_of_values(Session& s, const Origin& origin, std::string_view declaration,
+                         GX_COLUMN_DEF* column);
 // Another number whenever columns may have other types than before.
 int64_t stamp_of_types(Session& s);
 // Does its declaration alone say the type that a column has?
