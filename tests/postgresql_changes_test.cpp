@@ -11,6 +11,7 @@
 #include "tests/support/archive.h"
 #include "tests/support/sleeper.h"
 #include "tests/support/store.h"
+#include "tests/support/users.h"
 
 namespace {
 
@@ -261,6 +262,25 @@ TEST_F(PostgresqlChanges, ToNamesAreAwaitedByWhoeverEndsATable) {
 
 // What somebody else ends at this moment is gone for who has waited for him, also where the table
 // stays as it is.
+// Locks of others stay on the former table, by the name that it has for them.
+TEST_F(PostgresqlChanges, ToNamesWithinATransactionAreKnownWhoeverHasLocks) {
+  store_.psql("CREATE TABLE roads (name varchar(20))");
+  ASSERT_EQ(register_table(handle_, "roads", "id", GX_ROWID_ENGINE, true), 0);
+  ASSERT_EQ(kob::test::edit(handle_, "roads"), 0);
+  int64_t state = 0;
+  ASSERT_EQ(kob::test::state_of(handle_, "DEFAULT", &state), 0);
+  GX_CONNECTION* const other = new_connection();
+  ASSERT_EQ(GX_table_lock(other, "roads", GX_TABLE_SHARED_SCHEMA_LOCK), 0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(run("ALTER TABLE roads RENAME TO former"), 0);
+  ASSERT_EQ(run("CREATE TABLE roads (name varchar(20))"), 0);
+  EXPECT_EQ(kob::test::names_in(handle_, "roads", state),
+            "status " + std::to_string(GXE_TABLE_NOT_REGISTERED));
+  EXPECT_EQ(kob::test::names_in(handle_, "former", state), "Thun");
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
+  GX_connection_free(other);
+}
+
 TEST_F(PostgresqlChanges, ToEntriesAreAwaitedByWhoeverEndsThem) {
   ASSERT_EQ(register_table(handle_, "t", "id"), 0);
   store_.psql(
