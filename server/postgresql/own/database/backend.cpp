@@ -28,6 +28,12 @@ constexpr std::chrono::seconds kLastPatience{1};
 // another: the last one tells.
 std::atomic<std::chrono::steady_clock::duration> time_to_stop{std::chrono::milliseconds(5)};
 
+// Who has waited for a lock in vain would wait as long with the next statement, and who doesn't
+// know which table a name means could take another one.
+bool ends_command(const Failure& noted) {
+  return noted.is(kWaitedTooLong) || noted.is(kSeesFormerNames);
+}
+
 // Without what stands in front of a statement, a mark or a premise, that must not be run. libpq may
 // lack memory for it.
 int sent(PGconn* connection, int is_sent) {
@@ -226,7 +232,7 @@ bool Backend::may_begin(Act act, bool only_reads) {
   } else if (premises_are_ == kRefuted && act != Act::kRollback && act != Act::kReturn) {
     failure_ = {kNotAsKnown, u"a table has changed"};
   } else if (noted_ && act != Act::kRollback &&
-             ((!is_inside_ && !only_reads) || (act == Act::kWork && noted_.is(kWaitedTooLong)))) {
+             ((!is_inside_ && !only_reads) || (act == Act::kWork && ends_command(noted_)))) {
     failure_ = noted_;
   } else if (act == Act::kCopies) {
     failure_ = {kUnsupported, u"COPY from or to the client is not supported"};

@@ -223,8 +223,7 @@ class Backend {
   // --- Failures that nobody has asked about ---
   // One that passes for "there is none" is the worst answer: a name that is free, a table without
   // versions. So the first one is noted until somebody takes it, and until then nothing is written
-  // but within a transaction that can be undone. Who has waited for a lock in vain asks nothing
-  // more: the next statement would wait as long.
+  // but within a transaction that can be undone. Behind some nothing more is asked either.
   void note(Failure failure) {
     if (!noted_) noted_ = std::move(failure);
   }
