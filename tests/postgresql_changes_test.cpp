@@ -11,6 +11,7 @@
 #include "tests/support/archive.h"
 #include "tests/support/sleeper.h"
 #include "tests/support/store.h"
+#include "tests/support/users.h"
 
 namespace {
 
@@ -261,6 +262,70 @@ TEST_F(PostgresqlChanges, ToNamesAreAwaitedByWhoeverEndsATable) {
 
 // What somebody else ends at this moment is gone for who has waited for him, also where the table
 // stays as it is.
+// At "repeatable read" the server would go by the names of the beginning, and PostgreSQL goes by
+// the present ones.
+TEST_F(PostgresqlChanges, ToNamesLeadNoOlderTransactionToAnotherTable) {
+  store_.psql(
+      "CREATE TABLE u (LIKE t INCLUDING ALL); CREATE TABLE v (LIKE t INCLUDING ALL); "
+      "INSERT INTO u TABLE t; INSERT INTO v TABLE t");
+  for (const char* table : {"t", "u", "v"})
+    ASSERT_EQ(register_table(handle_, table, "id", GX_ROWID_USER), 0);
+  GX_STREAM* open = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &open), 0);
+  const char* columns[] = {"id", "a"};
+  const int32_t two = 2;
+  const int64_t ids[] = {1};
+  ASSERT_EQ(GX_stream_set_row64(open, "t", 1, 1, &columns[1]), 0);
+  const std::pair<const char*, std::function<int32_t()>> ways[] = {
+      {"a stream that is open",
+       [&] {
+         const int32_t status = GX_stream_set_integer(open, 1, &two);
+         return status ? status : GX_stream_execute(open);
+       }},
+      {"insert", [&] { return GX_stream_insert_table(stream_, "t", 2, columns); }},
+      {"delete_by_id_list", [&] { return GX_stream_delete_by_id_list64(stream_, "t", ids, 1); }},
+      {"delete_from_table", [&] { return GX_stream_delete_from_table(stream_, "t", "id = 1"); }},
+      {"truncate", [&] { return GX_table_truncate(handle_, "t"); }},
+      {"delete", [&] { return GX_table_delete(handle_, "t"); }}};
+  ASSERT_EQ(GX_connection_set_isolation_level(handle_, 5), 0);
+  for (const char* exchange :
+       {"ALTER TABLE x RENAME a TO b; ALTER TABLE x ADD a integer DEFAULT 5; ALTER TABLE x RENAME "
+        "TO t",
+        "ALTER TABLE v RENAME TO t; ALTER TABLE u RENAME TO v; ALTER TABLE x "
+        "RENAME TO u",
+        "ALTER TABLE v RENAME TO t"}) {
+    SCOPED_TRACE(exchange);
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    ASSERT_EQ(number("SELECT 1"), 1);
+    store_.psql(std::string("BEGIN; ALTER TABLE t RENAME TO x; ") + exchange + "; COMMIT");
+    for (const auto& [what, work] : ways) EXPECT_EQ(work(), GXE_TRANSACTION_IN_PROGRESS) << what;
+    ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+    EXPECT_EQ(store_.psql("SELECT a FROM t"), "5");
+  }
+  EXPECT_EQ(store_.psql("SELECT a FROM u UNION ALL SELECT a FROM x"), "5\n5");
+  EXPECT_EQ(GX_stream_delete_by_id_list64(stream_, "t", ids, 1), 0);
+  GX_stream_free(open);
+}
+
+// Locks of others stay on the former table, by the name that it has for them.
+TEST_F(PostgresqlChanges, ToNamesWithinATransactionAreKnownWhoeverHasLocks) {
+  store_.psql("CREATE TABLE roads (name varchar(20))");
+  ASSERT_EQ(register_table(handle_, "roads", "id", GX_ROWID_ENGINE, true), 0);
+  ASSERT_EQ(kob::test::edit(handle_, "roads"), 0);
+  int64_t state = 0;
+  ASSERT_EQ(kob::test::state_of(handle_, "DEFAULT", &state), 0);
+  GX_CONNECTION* const other = new_connection();
+  ASSERT_EQ(GX_table_lock(other, "roads", GX_TABLE_SHARED_SCHEMA_LOCK), 0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(run("ALTER TABLE roads RENAME TO former"), 0);
+  ASSERT_EQ(run("CREATE TABLE roads (name varchar(20))"), 0);
+  EXPECT_EQ(kob::test::names_in(handle_, "roads", state),
+            "status " + std::to_string(GXE_TABLE_NOT_REGISTERED));
+  EXPECT_EQ(kob::test::names_in(handle_, "former", state), "Thun");
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
+  GX_connection_free(other);
+}
+
 TEST_F(PostgresqlChanges, ToEntriesAreAwaitedByWhoeverEndsThem) {
   ASSERT_EQ(register_table(handle_, "t", "id"), 0);
   store_.psql(

@@ -646,6 +646,9 @@ TEST_F(PostgresqlRights, DescriptionsRunNothingOfOthers) {
       ASSERT_EQ(GX_layerinfo_get_coordref(layer, coordref), GXE_SUCCESS);
       GX_coordref_get_id(coordref, &id);
       EXPECT_EQ(id, table == "m.plain" ? 4326 : 0);
+      GX_ENVELOPE envelope{};
+      ASSERT_EQ(GX_layerinfo_get_envelope(layer, &envelope), GXE_SUCCESS);
+      EXPECT_EQ(envelope.maxx == 9, table == "m.plain");
       // The condition finds rows in whichever system they are.
       std::string found = condition;
       found.replace(found.find('?'), 1, "'POLYGON ((0 0, 3.5 0, 3.5 3.5, 0 3.5, 0 0))'");

@@ -206,7 +206,7 @@ GX_API int32_t GX_layer_truncate(GX_CONNECTION* handle, const char* table_name,
  *
  * No rows are read where that would run what somebody else has written, as for his views. Then the
  * envelope is what an index tells, or empty, and such a column may have no coordinate system:
- * GX_layer_get_envelope and queries tell them. */
+ * GX_layer_calculate_extent and queries tell them. */
 GX_API int32_t GX_layer_get_infoW(GX_CONNECTION* handle, const WChar* table_name,
                                   const WChar* column_name, GX_LAYERINFO* layer_ptr);
 GX_API int32_t GX_layer_get_info(GX_CONNECTION* handle, const char* table_name,

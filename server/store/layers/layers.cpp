@@ -450,6 +450,7 @@ LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view colum
 }
 
 std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
+  const auto found = s.has_failed ? std::vector<LayerPtr>() : found_layers_of(s, table);
   std::vector<LayerPtr> layers = s.layers.of_tables.get(s, table, [&]() -> std::vector<LayerPtr> {
     if (const int32_t cells = layer_of_cells(table)) {
       const LayerPtr outlines = outlines_of_cells(s, cells);
@@ -462,7 +463,7 @@ std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
     forget_if_changed(s);
     return read_layers(s, row.bind(1, table));
   });
-  if (!s.has_failed) add_found_layers(s, table, &layers);
+  if (!s.has_failed) add_found_layers(s, found, &layers);
   return layers;
 }
 

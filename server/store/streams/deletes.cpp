@@ -45,10 +45,13 @@ int32_t delete_from(Session& s, Cursor& cursor, std::u16string_view name, Delete
 
 // The same for many rows, all or none.
 template <class Delete>
-int32_t delete_all_from(Session& s, Cursor& cursor, const std::u16string& name, Delete&& work) {
-  return s.whole([&] {
-    keep_table(s, name);
-    return delete_from(s, cursor, name, work);
+int32_t delete_all_from(Session& s, Cursor& cursor, const std::u16string& given, Delete&& work) {
+  return s.on_trust([&] {
+    const std::u16string name = table_name(given);
+    return s.whole([&] {
+      keep_table(s, name);
+      return delete_from(s, cursor, name, work);
+    });
   });
 }
 
@@ -107,17 +110,17 @@ void delete_row(Session& s) {
 // Rows that are gone already are no failure: the list holds what shall not be there.
 void delete_by_ids(Session& s) {
   Cursor& cursor = cursor_of(s);
-  const std::u16string name = read_table(s);
+  const std::u16string given = s.read_text();
   const std::vector<int64_t> ids = read_ids(s);
-  s.answer(delete_all_from(s, cursor, name,
+  s.answer(delete_all_from(s, cursor, given,
                            [&](const StreamTable& table) { return delete_rows(s, table, ids); }));
 }
 
 void delete_where(Session& s) {
   Cursor& cursor = cursor_of(s);
-  const std::u16string name = read_table(s);
+  const std::u16string given = s.read_text();
   const Condition condition(s.read_dynamic_text());
-  s.answer(delete_all_from(s, cursor, name, [&](const StreamTable& table) {
+  s.answer(delete_all_from(s, cursor, given, [&](const StreamTable& table) {
     Statement statement = prepare_for(s, deletion_sql(s, table, condition), {});
     if (int32_t status = check_markers(s, statement, 0)) return status;
     return run_sound(s, statement) ? GXE_SUCCESS : s.dbms_error();

@@ -28,6 +28,12 @@ constexpr std::chrono::seconds kLastPatience{1};
 // another: the last one tells.
 std::atomic<std::chrono::steady_clock::duration> time_to_stop{std::chrono::milliseconds(5)};
 
+// Who has waited for a lock in vain would wait as long with the next statement, and who doesn't
+// know which table a name means could take another one.
+bool ends_command(const Failure& noted) {
+  return noted.is(kWaitedTooLong) || noted.is(kSeesFormerNames);
+}
+
 // Without what stands in front of a statement, a mark or a premise, that must not be run. libpq may
 // lack memory for it.
 int sent(PGconn* connection, int is_sent) {
@@ -226,7 +232,7 @@ bool Backend::may_begin(Act act, bool only_reads) {
   } else if (premises_are_ == kRefuted && act != Act::kRollback && act != Act::kReturn) {
     failure_ = {kNotAsKnown, u"a table has changed"};
   } else if (noted_ && act != Act::kRollback &&
-             ((!is_inside_ && !only_reads) || (act == Act::kWork && noted_.is(kWaitedTooLong)))) {
+             ((!is_inside_ && !only_reads) || (act == Act::kWork && ends_command(noted_)))) {
     failure_ = noted_;
   } else if (act == Act::kCopies) {
     failure_ = {kUnsupported, u"COPY from or to the client is not supported"};
@@ -246,7 +252,8 @@ void Backend::send_mark(Act act) {
 
 bool Backend::begin_trip(Act act, bool only_reads) {
   // What ends a transaction or makes a savepoint has no mark in front of it to return to.
-  if (act != Act::kWork && act != Act::kRollback && !test_premises()) return false;
+  if (act != Act::kWork && act != Act::kRollback && !premises_.empty() && !test_premises())
+    return false;
   if (act == Act::kAlone && acts_for_other() && !run(role_, Act::kWork)) return false;
   if (!may_begin(act, only_reads)) return false;
   PQenterPipelineMode(connection_);
@@ -257,6 +264,8 @@ bool Backend::begin_trip(Act act, bool only_reads) {
     }
   has_sent_begin_ = std::exchange(begins_, false);
   if (has_sent_begin_) send("BEGIN");
+  if (act == Act::kCommit || act == Act::kRollback) parts_.clear();
+  for (const std::string& sql : take_parts()) send(sql.c_str());
   if (is_inside_ && act != Act::kCommit && act != Act::kRollback) send_mark(act);
   if (act == Act::kWork && acts_for_other()) send(role_.c_str());
   if (act == Act::kWork) send_premises();
@@ -470,6 +479,7 @@ void Backend::return_to_mark(bool can_go_on) {
   const Answer answer(can_go_on ? PQexec(connection_, "ROLLBACK TO kob_mark") : nullptr);
   if (PQresultStatus(answer.get()) == PGRES_COMMAND_OK) return;
   lose_transaction();
+  parts_.clear();
   // Its client may take his time to end it, and others wait for what it has locked.
   const Answer end(PQexec(connection_, "ROLLBACK"));
   has_mark_ = false;
@@ -513,6 +523,29 @@ void Backend::settle() {
   if (failure_) last_failure_ = failure_;
 }
 
+constexpr char kBeginsPart[] = "SAVEPOINT kob", kEndsPart[] = "RELEASE kob",
+               kUndoesPart[] = "ROLLBACK TO kob";
+
+bool Backend::can_part_wait(std::string_view sql) {
+  const bool is_empty = !parts_.empty() && parts_.back() == kBeginsPart;
+  if (sql == kUndoesPart) return is_empty;
+  if (sql == kEndsPart && is_empty)
+    parts_.pop_back();
+  else
+    parts_.emplace_back(sql);
+  return true;
+}
+
+// A mark goes with the part in which it lies, and before another one begins.
+std::vector<std::string> Backend::take_parts() {
+  std::vector<std::string> all;
+  for (std::string& sql : std::exchange(parts_, {})) {
+    if (std::exchange(has_mark_, false) && sql == kBeginsPart) all.emplace_back("RELEASE kob_mark");
+    all.push_back(std::move(sql));
+  }
+  return all;
+}
+
 // Most transactions begin where much else is to be said, and some have nothing to save.
 bool Backend::can_wait(std::string_view sql) {
   if (begins_) {
@@ -520,6 +553,8 @@ bool Backend::can_wait(std::string_view sql) {
     begins_ = !ends;
     return ends;
   }
+  if (is_inside_ && (sql == kBeginsPart || sql == kEndsPart || sql == kUndoesPart))
+    return can_part_wait(sql);
   begins_ = sql == "BEGIN" && !is_inside_ && is_quiet();
   return begins_;
 }
@@ -542,6 +577,7 @@ bool Backend::send_behind_mark(const std::string& sql) {
   if (premises_are_ == kTaken) premises_are_ = kAsked;
   if (!may_begin(Act::kWork, false)) return false;
   std::string mark = std::exchange(begins_, false) ? "BEGIN; " : "";
+  for (const std::string& part : take_parts()) mark += part + "; ";
   if (is_inside_)
     mark += has_mark_ ? "RELEASE kob_mark; SAVEPOINT kob_mark; " : "SAVEPOINT kob_mark; ";
   has_mark_ = is_inside_;

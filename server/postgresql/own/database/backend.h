@@ -123,7 +123,8 @@ class Backend {
 
   // --- Trips. Each begins with the tenant making room, and has failure() when it is over. ---
 
-  // Runs a statement whose rows nobody wants. A mere BEGIN goes with the next trip.
+  // Runs a statement whose rows nobody wants. A mere BEGIN goes with the next trip, and so do the
+  // beginning and the end of a part (Session::whole).
   bool run(const std::string& sql, Act act);
   // The same for several at once, none of which begins or ends a transaction. One that fails undoes
   // them all. Their answers come in texts, for whoever wants them.
@@ -223,8 +224,7 @@ class Backend {
   // --- Failures that nobody has asked about ---
   // One that passes for "there is none" is the worst answer: a name that is free, a table without
   // versions. So the first one is noted until somebody takes it, and until then nothing is written
-  // but within a transaction that can be undone. Who has waited for a lock in vain asks nothing
-  // more: the next statement would wait as long.
+  // but within a transaction that can be undone. Behind some nothing more is asked either.
   void note(Failure failure) {
     if (!noted_) noted_ = std::move(failure);
   }
@@ -249,6 +249,8 @@ class Backend {
   bool may_begin(Act act, bool only_reads);
   bool begin_trip(Act act, bool only_reads = false);
   bool can_wait(std::string_view sql);
+  bool can_part_wait(std::string_view sql);
+  std::vector<std::string> take_parts();
   void keep_plan(bool keeps);
   void send(const char* sql);
   void send_prepared(const char* name);
@@ -293,6 +295,7 @@ class Backend {
   bool is_used_ = true;
   bool begins_ = false;  // a transaction, with the next trip
   bool has_sent_begin_ = false;
+  std::vector<std::string> parts_;  // that begin or end with the next trip
   Failure failure_, last_failure_, noted_, loss_;
   Failure end_;  // of the session, as PostgreSQL has told it
   bool is_transaction_lost_ = false, is_in_doubt_ = false;

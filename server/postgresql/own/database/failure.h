@@ -32,6 +32,8 @@ struct Failure {
 
 // Others had a lock for longer than anybody waits.
 inline constexpr char kWaitedTooLong[] = "55P03";
+// The transaction sees tables by other names than PostgreSQL does (names.cpp).
+inline constexpr char kSeesFormerNames[] = "KB015";
 
 // What the server itself finds wrong, in the numbers that PostgreSQL has for it.
 constexpr int kWrongSql = sqlstate("42601"), kNoSuchColumn = sqlstate("42703"),

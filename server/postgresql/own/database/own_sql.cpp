@@ -76,6 +76,33 @@ constexpr std::string_view kNotRemembered[] = {
 };
 static_assert(std::ranges::is_sorted(kNotRemembered));
 
+// What most queries call, and other words in front of a parenthesis: about these nobody has to be
+// asked.
+constexpr std::string_view kKnownToRead[] = {
+    "all",    "and",    "any",    "as",      "avg",    "cast",   "coalesce", "count",
+    "exists", "filter", "from",   "in",      "length", "lower",  "max",      "min",
+    "not",    "on",     "or",     "over",    "round",  "select", "sum",      "then",
+    "upper",  "using",  "values", "varchar", "when",   "where",
+};
+
+}  // namespace
+
+std::string called_functions(std::string_view sql) {
+  std::string names, word;
+  for (Tokens token(sql); token; token.next()) {
+    if (token.is("(") && !word.empty() &&
+        std::ranges::find(kKnownToRead, word) == std::end(kKnownToRead))
+      add_to(names, word, ",");
+    const std::string_view text = *token;
+    const auto first = static_cast<unsigned char>(text[0] | 0x20);  // small, if it is a letter
+    const bool is_name = text[0] == '"' || text[0] == '_' || (first >= 'a' && first != '|');
+    word = is_name ? to_utf8(path_of(from_utf8(text)).name()) : "";
+  }
+  return names;
+}
+
+namespace {
+
 // A client's column may be called so, and has no dot behind it.
 bool is_postgis(std::string_view word, std::string_view behind) {
   return word == "kob_gis" && behind.starts_with('.');
@@ -93,14 +120,12 @@ struct Words {
       makes |= token.is("INTO");
       returns |= token.is("TO");
       copies |= token.is("STDIN") || token.is("STDOUT");
-      may_call |= *token == "(";
       // "$1", and neither "$$text$$" nor "$tag$text$tag$".
       const std::string_view word = *token;
       has_places |= word.size() > 1 && word[0] == '$' && word[1] >= '0' && word[1] <= '9';
     }
   }
-  bool changes = false, makes = false, returns = false, copies = false, may_call = false,
-       has_places = false;
+  bool changes = false, makes = false, returns = false, copies = false, has_places = false;
 };
 
 // The table behind "INSERT INTO", "UPDATE" or "DELETE FROM".
@@ -125,7 +150,8 @@ void sort_out(std::string_view text, const Words& words, Effects& own) {
   if (is_any(first, {"SELECT", "WITH", "VALUES", "TABLE", "SHOW", "("})) {
     own.only_reads = !words.changes;
     own.changes_tables = is("SELECT") && words.makes;
-    own.calls_clients_functions = words.may_call && text.starts_with(kBeginsClients);
+    own.calls_clients_functions =
+        text.starts_with(kBeginsClients) && !called_functions(text).empty();
   } else if (is_any(first, {"INSERT", "UPDATE", "DELETE", "MERGE"})) {
     own.writes = table_at(first);
   } else if (is("BEGIN") || is("START")) {

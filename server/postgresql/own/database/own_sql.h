@@ -42,6 +42,9 @@ struct OwnSql {
   std::vector<int> markers;
   Effects effects;
 };
+// The functions that a client's text calls, with commas between, but for those that most queries
+// call: these only read.
+std::string called_functions(std::string_view sql);
 // `postgis` is the schema of PostGIS (ShapeTypes).
 OwnSql as_own_sql(std::string_view text, std::string_view postgis = "pg_catalog");
 // SQL that the server gives to others, who know nothing of kob_gis and of marks. All else in it

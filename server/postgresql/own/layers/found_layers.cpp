@@ -92,7 +92,9 @@ bool agree(const ShapeType& type, const GX_LAYERINFO& layer) {
          (!type.has_one_srid || type.srid == layer.coordref->srid);
 }
 
-std::vector<LayerPtr> all_of(Session& s, std::u16string_view table) {
+}  // namespace
+
+std::vector<LayerPtr> found_layers_of(Session& s, std::u16string_view table) {
   forget_guesses(s, table);
   const int64_t changes = changes_of(s, table);
   return s.found_layers.get(s.database.backend(), std::u16string(table), changes, [&] {
@@ -103,19 +105,12 @@ std::vector<LayerPtr> all_of(Session& s, std::u16string_view table) {
   });
 }
 
-}  // namespace
-
-void add_found_layers(Session& s, std::u16string_view table, std::vector<LayerPtr>* layers) {
-  const Moment before = s.database.moment();
-  const std::vector<LayerPtr> all = all_of(s, table);
-  // To look at the table may have shown that it is another one by now. Without a connection nobody
-  // can know, and each look says so.
-  const bool is_lost = s.database.backend().is_lost();
-  if (!is_lost && !(s.database.moment() == before)) return void(*layers = layers_of(s, table));
-  for (const LayerPtr& found : all) {
-    const LayerPtr known = layer_of(*layers, view(found->info.spatial_column));
+void add_found_layers(Session& s, const std::vector<LayerPtr>& found,
+                      std::vector<LayerPtr>* layers) {
+  for (const LayerPtr& layer : found) {
+    const LayerPtr known = layer_of(*layers, view(layer->info.spatial_column));
     if (!known)
-      layers->push_back(found);
+      layers->push_back(layer);
     else if (const LayerPtr now = present_layer(s, known); now && now != known)
       std::ranges::replace(*layers, known, now);
   }
@@ -178,7 +173,7 @@ LayerPtr found_layer(Session& s, int64_t id) {
   const auto place = static_cast<size_t>(-1 - id);
   if (place >= s.found_columns.size()) return nullptr;
   const auto [table, column] = s.found_columns[place];
-  return layer_of(all_of(s, table), column);
+  return layer_of(found_layers_of(s, table), column);
 }
 
 }  // namespace kob::store

@@ -8,8 +8,12 @@
 
 namespace kob::store {
 
-// Adds those of a table or a view to its registered ones, which follow their columns.
-void add_found_layers(Session& s, std::u16string_view table, std::vector<LayerPtr>* layers);
+// Those of a table or a view. To look for them may show that it is another one by now: so they come
+// before all that is asked of its registered ones.
+std::vector<LayerPtr> found_layers_of(Session& s, std::u16string_view table);
+// Adds them to the registered ones, which follow their columns.
+void add_found_layers(Session& s, const std::vector<LayerPtr>& found,
+                      std::vector<LayerPtr>* layers);
 // A layer as its column is by now, which any program may have given another type. Null when that is
 // none for shapes.
 LayerPtr present_layer(Session& s, const LayerPtr& layer);

@@ -1,6 +1,7 @@
 #include "own/layers/layer_index.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "base/geometry/tq.h"
@@ -8,6 +9,7 @@
 #include "own/layers/shape_extras.h"
 #include "own/layers/shape_sql.h"
 #include "own/session/catalogue.h"
+#include "own/session/errands.h"
 #include "own/session/foreign_changes.h"
 #include "own/tables/remade_indexes.h"
 #include "own/tables/retyped_columns.h"
@@ -264,21 +266,25 @@ std::string box_sql(const SidesSql& sides) {
   return "kob_gis.ST_MakeEnvelope(" + sql + "0)";
 }
 
-// A condition for shapes that lie within a range (?1 to ?4): no others are read. One without a
+// A condition for shapes that lie within a range: no others are read. One without a
 // number passes most comparisons, and would put an end to what ST_Extent had found until then. In
 // brackets no index is taken for it, which would have to find all rows.
-std::string lies_in_range(const std::string& shape) {
-  const std::string range = box_sql({"?1", "?2", "?3", "?4"});
+std::string lies_in_range(const std::string& shape, const SidesSql& sides) {
+  const std::string range = box_sql(sides);
   return "(" + shape + " OPERATOR(kob_gis.@) " + range + " AND " + shape +
          " OPERATOR(kob_gis.&<) " + range + " AND " + shape + " OPERATOR(kob_gis.&<|) " + range +
          ") IS TRUE";
 }
 
-GX_ENVELOPE counted_envelope(Session& s, const Layer& layer, const std::string& table) {
+std::string counted_sql(Session& s, const Layer& layer, const std::string& table,
+                        const SidesSql& range) {
   const std::string shape = sql_of_column(layer.info) + "::kob_gis.geometry";
-  Statement row = s.database.prepare(std::string(kSides) + "(SELECT kob_gis.ST_Extent(" + shape +
-                                     ") AS e FROM " + table + " WHERE " + of_its_system(s, layer) +
-                                     " AND " + lies_in_range(shape) + ") counted");
+  return std::string(kSides) + "(SELECT kob_gis.ST_Extent(" + shape + ") AS e FROM " + table +
+         " WHERE " + of_its_system(s, layer) + " AND " + lies_in_range(shape, range) + ") counted";
+}
+
+GX_ENVELOPE counted_envelope(Session& s, const Layer& layer, const std::string& table) {
+  Statement row = s.database.prepare(counted_sql(s, layer, table, {"?1", "?2", "?3", "?4"}));
   const GX_ENVELOPE range = range_of(layer);
   row.bind(1, range.minx).bind(2, range.miny).bind(3, range.maxx).bind(4, range.maxy);
   return envelope_in(row);
@@ -300,6 +306,29 @@ GX_ENVELOPE reach_of_index(Session& s, const Layer& layer, const std::string& ta
       "indrelid = c.oid AND amname = 'gist' AND attname = ?2::text)) known");
   row.bind(1, table).bind(2, view(layer.info.spatial_column));
   return envelope_in(row);
+}
+
+// Without such an index the table's owner looks. He may lack rights there himself, and on a standby
+// nobody goes on errands. They bring whole numbers: so each side comes as its bits.
+GX_ENVELOPE envelope_by_owner(Session& s, const Layer& layer, const std::string& table) {
+  const GX_ENVELOPE reach = reach_of_index(s, layer, table), range = range_of(layer);
+  if (reach.minx <= reach.maxx || s.database.has_failure()) return reach;
+  std::string bits;
+  for (const std::string side : {"minx", "miny", "maxx", "maxy"})
+    add_to(bits,
+           "('x'::text || \"pg_catalog\".encode(\"pg_catalog\".float8send(" + side +
+               "), 'hex'))::bit(64)::bigint AS " + side,
+           ", ");
+  const std::vector<int64_t> sides =
+      numbers_in_table(s, view(layer.info.table),
+                       "SELECT " + bits + " FROM (" +
+                           counted_sql(s, layer, table,
+                                       {digits_of(range.minx), digits_of(range.miny),
+                                        digits_of(range.maxx), digits_of(range.maxy)}) +
+                           ") known (minx, miny, maxx, maxy) WHERE minx IS NOT NULL");
+  s.database.forget_failure();
+  const auto side = [&](size_t i) { return std::bit_cast<double>(sides[i]); };
+  return sides.size() == 4 ? GX_ENVELOPE{side(0), side(1), side(2), side(3)} : reach;
 }
 
 // The index has 32 bits of each side, so it can't tell which of two rows reaches a little further.
@@ -358,8 +387,9 @@ GX_ENVELOPE present_envelope(Session& s, const Layer& layer) {
 
 GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
   // The index tells this without a query, which would run what its owner has written.
-  if (rows_read_by(s, view(layer.info.table)) != RowsReadBy::kUser)
-    return envelope_of_all(s, layer, reach_of_index);
+  const RowsReadBy reader = rows_read_by(s, view(layer.info.table));
+  if (reader == RowsReadBy::kNobody) return envelope_of_all(s, layer, reach_of_index);
+  if (reader == RowsReadBy::kOwner) return envelope_of_all(s, layer, envelope_by_owner);
   const bool is_geography = layer.info.eflags & layer_flag::kGeography,  // which lies on the globe
       has_index = is_registered(layer) && has_spatial_index(layer) && !is_geography;
   return has_index ? envelope_of_all(s, layer, known_envelope) : present_envelope(s, layer);

@@ -10,7 +10,6 @@
 #include "own/layers/shape_sql.h"
 #include "own/session/catalogue.h"
 #include "own/session/errands.h"
-#include "own/session/foreign_changes.h"
 #include "own/session/names_of_session.h"
 #include "server/store/layers/stored_shape.h"
 #include "server/store/tables/relations.h"
@@ -128,7 +127,6 @@ bool tells_all(const ShapeType& type) {
 std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
   std::vector<ShapeType> types;
   if (!s.database.has_shapes()) return types;
-  notice_other_names(s, table);  // a layer whose column has another name must not pass for none
   Statement row = s.database.prepare(types_sql(s, "= to_regclass(?)"));
   row.bind(1, quoted_table(table));
   while (row.step()) types.push_back(type_in(row));

@@ -303,8 +303,7 @@ RenamedTables find_renamed_tables(Session& s) {
   return renamed;
 }
 
-int32_t follow_locks(Session& s, bool is_committed) {
-  const RenamedTables renamed = find_renamed_tables(s);
+int32_t follow_locks(Session& s, const RenamedTables& renamed, bool is_committed) {
   if (renamed.empty()) return GXE_SUCCESS;
   const int32_t status = s.locks.together([&] {
     if (is_committed) return s.locks.follow_tables();
@@ -352,9 +351,7 @@ void notice_other_names(Session& s, std::u16string_view table) {
   row.keep_plan();
   const bool has_changed = row.bind(1, table).bind(2, quoted_table(table)).step();
   row.reset();
-  if (!has_changed || follow_foreign_changes(s)) return;
-  s.layers.forget();
-  s.database.distrust_tables();
+  if (has_changed) follow_foreign_changes(s);
 }
 
 int32_t look_for_foreign_changes(Session& s) {
@@ -364,18 +361,27 @@ int32_t look_for_foreign_changes(Session& s) {
 
 namespace {
 
-// Has any entry another name than its table? Few have ever changed, and nobody has to be told when
-// none has. A table that this transaction has renamed may have its old name back, and its locks not
-// yet.
-bool have_other_names(Session& s) {
-  static const auto& changed = *new std::string(
-      changed_tables_sql() +
-      " UNION ALL SELECT table_id FROM kob_store.kob_locks WHERE table_id <> 0 AND (object COLLATE "
-      "\"C\" IS DISTINCT FROM " +
+// What has another name than its table. Few have ever changed, and nobody has to be told when none
+// has.
+struct Outdated {
+  bool has_entries = false;
+  RenamedTables locked;
+  explicit operator bool() const { return has_entries || !locked.empty(); }
+};
+Outdated find_outdated(Session& s) {
+  // A table that this transaction has renamed may have its old name back, and its locks not yet.
+  static const auto& question = *new std::string(
+      "SELECT EXISTS (" + changed_tables_sql() +
+      "), EXISTS (SELECT 1 FROM kob_store.kob_locks WHERE table_id <> 0 AND (object COLLATE \"C\" "
+      "IS DISTINCT FROM " +
       present_name() +
       " OR object IN (SELECT object FROM kob_store.kob_locks WHERE kind = 101 AND session = "
-      "pg_catalog.pg_backend_pid()))");
-  return s.database.prepare(changed + " LIMIT 1").step();
+      "pg_catalog.pg_backend_pid())))");
+  Statement row = s.database.prepare(question);
+  if (!row.step()) return {};
+  const bool has_entries = row.number(0) != 0, may_have_locks = row.number(1) != 0;
+  row.reset();
+  return {has_entries, may_have_locks ? find_renamed_tables(s) : RenamedTables()};
 }
 
 constexpr char
@@ -389,7 +395,8 @@ constexpr char
 bool follow_for_all(Session& s) {
   Database other;
   return !s.database.has_changed_tables() && !other.open_like(s.database) && other.run("BEGIN") &&
-         other.run(kSoon) && other.run(kFollow) && other.run("COMMIT") && !have_other_names(s);
+         other.run(kSoon) && other.run(kFollow) && other.run("COMMIT") &&
+         !find_outdated(s).has_entries;
 }
 
 }  // namespace
@@ -397,7 +404,7 @@ bool follow_for_all(Session& s) {
 int32_t follow_foreign_changes(Session& s) {
   if (!has_catalogue(s)) return GXE_SUCCESS;
   int32_t status = GXE_SUCCESS;
-  if (have_other_names(s)) {
+  if (const Outdated outdated = find_outdated(s)) {
     const auto follow_soon = [&] {
       const int32_t failed = s.run(kSoon);
       return failed ? failed : s.run(kFollow);
@@ -408,8 +415,9 @@ int32_t follow_foreign_changes(Session& s) {
       status = s.whole(follow_soon);
     else if (!is_for_all)
       status = s.run(kFollow);
-    if (!status) status = follow_locks(s, is_for_all);
+    if (!status) status = follow_locks(s, outdated.locked, is_for_all);
     s.forget_names();
+    s.database.distrust_tables();  // a transaction isn't told of what others have changed
   }
   if (!status) status = follow_extras(s);
   s.has_followed_names = !status;

@@ -29,6 +29,13 @@ constexpr char kMeant[] =
     "to_regclass(?1) LIMIT 1) ELSE coalesce(to_regclass(?1), to_regclass(?2), to_regclass(?3), "
     "to_regclass(?4))::oid END";
 
+// Of a row `c` of pg_class: do its columns have the names that the transaction sees?
+constexpr char kHasSeenColumns[] =
+    "(current_setting('transaction_isolation') = 'read committed' OR NOT EXISTS (SELECT 1 FROM "
+    "pg_catalog.pg_attribute WHERE attrelid = c.oid AND attnum > 0 AND NOT attisdropped AND "
+    "(pg_identify_object_as_address('pg_catalog.pg_class'::regclass, c.oid, "
+    "attnum)).object_names[3] IS DISTINCT FROM attname::text))";
+
 constexpr char kTellsOfChange[] =
     "a table has changed since kob has looked at it, and the statement is sent again";
 
@@ -97,10 +104,10 @@ bool is_as_it_was(Session& s, Database::Meant* meant) {
 // is as it was. Its log shows the text when not.
 bool is_presumed(Session& s, const Database::Meant& meant) {
   static constexpr char kName[] = "kob_table";
-  static const auto& question = *new OwnSql(
-      as_own_sql(std::string("SELECT (CASE WHEN to_regclass(?6) = id AND ") + kHasTableStampSql +
-                 " THEN 'true' ELSE '" + kTellsOfChange + "' END)::boolean FROM (SELECT " + kMeant +
-                 " AS id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id"));
+  static const auto& question = *new OwnSql(as_own_sql(
+      std::string("SELECT (CASE WHEN to_regclass(?6) = id AND ") + kHasTableStampSql + " AND " +
+      kHasSeenColumns + " THEN 'true' ELSE '" + kTellsOfChange + "' END)::boolean FROM (SELECT " +
+      kMeant + " AS id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id"));
   Backend& backend = s.database.backend();
   if (!backend.takes_premises() || meant.premise.empty()) return false;
   if (!meant.moment.empty() && can_watch(s, meant)) {
@@ -195,20 +202,29 @@ std::u16string with_folded_letters(Session& s, std::u16string_view given) {
   return name;
 }
 
+// `is_former`: at "repeatable read" the transaction sees another table or none by this name, or
+// other columns by theirs. All that the server knows by names is as old, while PostgreSQL goes by
+// the present ones.
+struct Meaning {
+  std::u16string table;
+  bool is_former = false;
+};
+
 // The table that is meant, with its schema: the one with these very letters, else the one that SQL
 // would take, which folds what has no quotes. That one comes first when its schema does, or whoever
 // may create tables in a later one could put "TOWNS" before the caller's towns. One that is not
 // there is where it would be made.
-std::u16string look_for(Session& s, const std::u16string& given, const std::string& moment) {
+Meaning look_for(Session& s, const std::u16string& given, const std::string& moment) {
   const TablePath written = path_of(given, Capitals::kKept);
   TablePath path = path_of(with_folded_letters(s, given));
   std::vector<std::string> premise = meant_names(written, path);
   Statement found = s.database.prepare(
       std::string("SELECT nspname, relname, coalesce(current_schema(), 'public'), c.oid, ") +
       kTableStampSql +
-      ", relkind IN ('r', 'p') AND NOT relrowsecurity AND has_table_privilege(c.oid, 'SELECT') "
-      "FROM (SELECT " +
-      kMeant +
+      ", relkind IN ('r', 'p') AND NOT relrowsecurity AND has_table_privilege(c.oid, 'SELECT'), "
+      "id IS DISTINCT FROM CASE WHEN c.oid IS NOT NULL AND " +
+      kHasSeenColumns +
+      " THEN to_regclass(format('%I.%I', nspname, relname))::oid END FROM (SELECT " + kMeant +
       " AS id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id LEFT JOIN "
       "pg_catalog.pg_namespace n ON n.oid = relnamespace");
   found.keep_plan();
@@ -219,18 +235,20 @@ std::u16string look_for(Session& s, const std::u16string& given, const std::stri
   if (is_there) path = {found.text(0), found.text(1)};
   if (path.schema.empty()) path.schema = is_known ? found.text(2) : u"public";
   const std::u16string table = path.name();
-  if (!is_known) return table;
+  if (!is_known) return {table};
+  const bool has_other_name = found.number(6) != 0;
   const auto id = static_cast<Oid>(found.number(3));
   const std::string stamp = is_there ? std::string(found.bytes(4)) : "",
                     watch = is_there && found.number(5) ? watch_sql(table, id) : "";
   found.reset();
+  if (has_other_name && !s.database.sees_commits()) return {table, true};
   premise.push_back(path.sql());
   for (const auto part : std::views::split(stamp, ' '))
     premise.emplace_back(part.begin(), part.end());
   if (!is_there) premise.clear();
   if (note_look(s, given, {table, id, std::move(premise), watch, moment}, stamp))
     notice_other_names(s, table);
-  return table;
+  return {table};
 }
 
 // PostgreSQL keeps the tables of a text that it has read until the transaction ends, whatever they
@@ -240,9 +258,9 @@ void wait_for(Session& s, const std::u16string& table) {
                     "; DEALLOCATE kob_kept");
 }
 
-std::u16string full_name(Session& s, const std::u16string& given) {
+Meaning meaning_of(Session& s, const std::u16string& given) {
   std::string moment;
-  if (const auto known = known_table(s, given, &moment)) return *known;
+  if (const auto known = known_table(s, given, &moment)) return {*known};
   if (writes_rows(s)) {
     // He waits for whoever changes the table just now: before that a look would be too early.
     const auto& names = s.database.tables.names;
@@ -251,6 +269,20 @@ std::u16string full_name(Session& s, const std::u16string& given) {
     if (known != names.end() && known->second->id) wait_for(s, known->second->table);
   }
   return look_for(s, given, moment);
+}
+std::u16string full_name(Session& s, const std::u16string& given) {
+  return meaning_of(s, given).table;
+}
+
+// For whoever works with the table, and doesn't only tell what it is called.
+std::u16string name_for_work(Session& s, const std::u16string& given) {
+  const auto [table, is_former] = meaning_of(s, given);
+  if (is_former)
+    s.database.note({sqlstate(kSeesFormerNames),
+                     u"other programs have made or renamed tables or columns since the "
+                     u"transaction began, which doesn't see what " +
+                         given + u" is now: end it first"});
+  return table;
 }
 
 // PostgreSQL would cut it, and nobody would find the table, column or index again.
@@ -304,7 +336,7 @@ void look_at_layers(Session& s) {
 std::u16string table_name(std::u16string_view given) {
   if (given.empty()) return {};
   Session* const s = session_at_work();
-  return s ? full_name(*s, std::u16string(given)) : path_of(given).name();
+  return s ? name_for_work(*s, std::u16string(given)) : path_of(given).name();
 }
 
 std::u16string told_name(std::u16string_view table) {
@@ -325,7 +357,7 @@ void keep_table(Session& s, std::u16string_view table) {
     // Within a transaction PostgreSQL tells of no entries that others have changed.
     s.database.distrust_tables();
   }
-  full_name(s, name);  // its entries follow it
+  name_for_work(s, name);  // its entries follow it
 }
 
 int32_t check_users_table(Session& s, std::u16string_view table) {

@@ -321,9 +321,10 @@ std::string third_format_sql() {
          named_images_sql() + kFindTable + kNoteTable + check_given_sql() + exchanged_tables_sql();
 }
 
-// Words are found in Turkish, and roles in a Turkish database.
+// Words are found in Turkish, and roles in a Turkish database. Names that other programs have given
+// away and back are no longer missed (replaced_tables.h).
 std::string fourth_format_sql() {
-  return plain_words_sql() + bare_tables_sql() + any_language_sql();
+  return plain_words_sql() + bare_tables_sql() + any_language_sql() + replaced_names_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some

@@ -36,8 +36,9 @@ int32_t status_of(const Failure& failure) {
       {"KB012", GXE_NOT_ON_ARCHIVING_TABLE},  // which lacks entries (default_history.cpp)
       {"KB013", GXE_TABLE_NOT_REGISTERED},    // in the place of one that was (replaced_tables.h)
       {"KB014", GXE_SCHEMA_CHANGED},          // see VersionedTable::has_its_name()
-      {"22008", GXE_INVALID_DATE},            // that PostgreSQL doesn't have
-      {"2200H", GXE_OVERFLOW_32BIT},          // a sequence of ids has come to its end
+      {kSeesFormerNames, GXE_TRANSACTION_IN_PROGRESS},
+      {"22008", GXE_INVALID_DATE},    // that PostgreSQL doesn't have
+      {"2200H", GXE_OVERFLOW_32BIT},  // a sequence of ids has come to its end
   };
   if (failure.number == kHalfCharacter) return GXE_CODEPAGE_CONVERSION;
   if (failure.number == kConnectionLost) return GXE_DBMS_UNREACHABLE;

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "base/system/decimal.h"
+#include "own/database/own_sql.h"
 #include "own/session/names_of_session.h"
 #include "own/tables/privileges.h"
 #include "own/tables/row_id_column.h"
@@ -16,30 +17,6 @@
 
 namespace kob::store {
 namespace {
-
-// What most queries call, and other words in front of a parenthesis: about these nobody has to be
-// asked.
-constexpr std::string_view kKnownToRead[] = {
-    "all",    "and",    "any",    "as",      "avg",    "cast",   "coalesce", "count",
-    "exists", "filter", "from",   "in",      "length", "lower",  "max",      "min",
-    "not",    "on",     "or",     "over",    "round",  "select", "sum",      "then",
-    "upper",  "using",  "values", "varchar", "when",   "where",
-};
-
-// The functions that a text calls, with commas between.
-std::string called_functions(std::string_view sql) {
-  std::string names, word;
-  for (Tokens token(sql); token; token.next()) {
-    if (token.is("(") && !word.empty() &&
-        std::ranges::find(kKnownToRead, word) == std::end(kKnownToRead))
-      add_to(names, word, ",");
-    const std::string_view text = *token;
-    const auto first = static_cast<unsigned char>(text[0] | 0x20);  // small, if it is a letter
-    const bool is_name = text[0] == '"' || text[0] == '_' || (first >= 'a' && first != '|');
-    word = is_name ? to_utf8(path_of(from_utf8(text)).name()) : "";
-  }
-  return names;
-}
 
 // PostgreSQL keeps all others from writing. What these leave behind no end of theirs undoes.
 constexpr char kMayWrite[] =
@@ -114,8 +91,10 @@ Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes& typ
     Statement statement = s.database.prepare(sql, types);
     if (trust.holds() && !s.database.has_failure()) return statement;
   }
-  // Another table may have been meant, which he may not even look at.
+  // Another table may have been meant, which he may not even look at. What is outdated would be
+  // asked about in vain each time.
   s.forget_refusal();
+  for (const std::u16string& table : tables) s.database.tables.names.erase(table);
   return s.database.prepare(sql, types);
 }
 

@@ -29,7 +29,10 @@ std::string hide_index_sql(const Layer& layer);
 
 // --- What SQLite doesn't tell of a column of shapes: only temporary tables have other layers ---
 
-inline void add_found_layers(Session&, std::u16string_view, std::vector<LayerPtr>*) {}
+inline std::vector<LayerPtr> found_layers_of(Session&, std::u16string_view) {
+  return {};
+}
+inline void add_found_layers(Session&, const std::vector<LayerPtr>&, std::vector<LayerPtr>*) {}
 inline LayerPtr found_layer(Session& s, int64_t id) {
   return temporary_layer(s, id);
 }
