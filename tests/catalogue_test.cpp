@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "kob/version_history.h"
+#include "tests/support/other_user.h"
 #include "tests/support/places.h"
 
 namespace {
@@ -44,6 +45,7 @@ class Reader {
   explicit Reader(const std::string& path) : path_(path) {
     chmod(path_.c_str(), 0444);
     chmod(path_.substr(0, path_.rfind('/')).c_str(), 0777);
+    kob::test::keep_libraries();
     if (user_ == 0) EXPECT_EQ(seteuid(65534), 0);  // who may do everything
   }
   ~Reader() {

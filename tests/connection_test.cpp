@@ -21,6 +21,7 @@
 #include "base/system/date.h"
 #include "kob.h"
 #include "kob/database.h"
+#include "tests/support/other_user.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -617,6 +618,7 @@ std::pair<int32_t, std::string> open_as(uid_t user, const std::string& instance,
     waitpid(child, nullptr, 0);
     return {status, told};
   }
+  kob::test::keep_libraries();
   if (setuid(user)) _exit(1);
   Opened opened = open(instance);
   GX_STREAM* stream = nullptr;
@@ -708,6 +710,7 @@ TEST(ConnectionFailures, TellThatAGroupNeedsTheRightToWrite) {
   if (const pid_t child = fork()) {
     waitpid(child, nullptr, 0);
   } else {
+    kob::test::keep_libraries();
     if (!setuid(kOwner)) open(instance);
     _exit(0);
   }

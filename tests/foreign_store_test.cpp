@@ -435,6 +435,19 @@ TEST_F(StrangersFile, NamesItsTablesInAGeoPackage) {
   EXPECT_EQ(
       ask("SELECT name FROM sqlite_schema WHERE type = 'trigger' ORDER BY rowid DESC LIMIT 1"),
       "kob_table_1");  // SQLite runs the newest first
+  // Its programs know the types of new columns, where they have a word for them.
+  for (const int32_t type : {GX_INT16_TYPE, GX_INT32_TYPE, GX_INT64_TYPE, GX_FLOAT64_TYPE,
+                             GX_STRING_TYPE, GX_DATE_TYPE}) {
+    GX_COLUMN_DEF_A column{};
+    column.column_name[0] = static_cast<char>('a' + type);
+    column.kob_type = type;
+    column.size = 20;
+    column.nulls_allowed = 1;
+    ASSERT_EQ(GX_table_add_column(handle_, "it's", &column), GXE_SUCCESS) << type;
+  }
+  ASSERT_EQ(make_layer(u"it's"), GXE_SUCCESS);
+  EXPECT_EQ(ask("SELECT group_concat(type) FROM pragma_table_info('it''s')"),
+            "INTEGER,POINT,INT,SMALLINT,MEDIUMINT,int64(20),DOUBLE,TEXT(20),realdate,BLOB");
   ASSERT_EQ(run("INSERT INTO \"it's\" (n) VALUES (5)"), GXE_SUCCESS);
   const auto names = [&] {
     return ask(

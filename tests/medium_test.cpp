@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 
 #include "tests/support/places.h"
@@ -197,6 +198,30 @@ TEST_F(Medium, WhoMayOnlyReadSeesWhatOthersWrite) {
   for (const int end : {questions[0], questions[1], answers[0], answers[1]}) close(end);
   waitpid(child, nullptr, 0);
   EXPECT_EQ(umount2(seen.c_str(), MNT_DETACH), 0);
+}
+
+// As in a container of which nobody can write anything but the folder of the store.
+TEST_F(Medium, ALargeChangeTellsWhatFolderItNeeds) {
+  ASSERT_EQ(mount("none", folder_.path().c_str(), "tmpfs", MS_REMOUNT, "size=100m"), 0);
+  const std::string before = std::filesystem::current_path(),
+                    folders[] = {"/var/tmp", "/tmp", std::filesystem::temp_directory_path()};
+  for (const std::string& folder : folders) {
+    ASSERT_EQ(mount(folder.c_str(), folder.c_str(), nullptr, MS_BIND | MS_REC, nullptr), 0);
+    ASSERT_EQ(mount(nullptr, folder.c_str(), nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr),
+              0);
+  }
+  ASSERT_EQ(chdir("/tmp"), 0);
+  EXPECT_EQ(run("CREATE TABLE large AS WITH n AS (SELECT 1 i UNION ALL SELECT i + 1 FROM n LIMIT "
+                "9999) SELECT randomblob(1000) AS b FROM n"),
+            GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_prepare_sql(stream_, "UPDATE large SET b = randomblob(1000)"), GXE_SUCCESS);
+  EXPECT_NE(GX_stream_execute(stream_), GXE_SUCCESS);
+  EXPECT_NE(error().find("TMPDIR"), std::string::npos) << error();
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  for (const std::string& folder : folders) EXPECT_EQ(umount2(folder.c_str(), MNT_DETACH), 0);
+  ASSERT_EQ(chdir(before.c_str()), 0);
 }
 
 // Its log would lie in another folder than that of all others.

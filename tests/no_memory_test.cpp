@@ -173,12 +173,16 @@ class Filters : public kob::test::Parcels {
 };
 
 TEST_F(Filters, FindTheRightRowsOrFail) {
-  const std::pair<const char*, bool> cases[] = {
-      {"n", false}, {"count(*)", false}, {"n", true}, {"count(*)", true}};
-  for (const auto& [column, fails_twice] : cases) {
+  const struct {
+    const char* column;
+    bool fails_twice, for_good = false;
+  } cases[] = {
+      {"n", false}, {"count(*)", false}, {"n", true}, {"count(*)", true}, {"n", true, true}};
+  for (const auto& [column, fails_twice, for_good] : cases) {
+    memory::fails_for_good = for_good;
     int failures = 0;
     do {
-      ++memory::fails_at;
+      memory::fails_at += for_good ? 7 : 1;  // the server ends, which takes longer
       const auto [status, found] = read(column, fails_twice);
       failures += status != GXE_STREAM_FINISHED;
       if (status == GXE_STREAM_FINISHED)

@@ -513,6 +513,29 @@ TEST_F(PostgresqlLayers, AnnotationGoesWithItsShape) {
   EXPECT_EQ(store_.psql("SELECT count(place_kob), count(*) FROM notes"), "2|4");
   EXPECT_EQ(texts("SELECT id, n.place AS p, name FROM notes n ORDER BY id"), kAll);
   EXPECT_EQ(texts("SELECT * FROM notes ORDER BY id"), kAll);
+  // Views show it, too, and whoever writes there keeps it.
+  const char *shown[] = {"id", "place"}, *names[] = {"id", "site"};
+  char notes[] = "notes", made[] = "made", *tables[] = {notes}, *views[] = {made};
+  const GX_SQL_CONSTRUCT_A from_table{1, tables, nullptr}, from_view{1, views, nullptr};
+  ASSERT_EQ(run("CREATE VIEW shown AS SELECT * FROM notes"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_create_view(handle_, "made", 2, 2, names, shown, &from_table), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_create_view(handle_, "above", 0, 2, nullptr, names, &from_view), GXE_SUCCESS);
+  for (const char* sql :
+       {"SELECT id, place FROM shown ORDER BY id", "SELECT id, site FROM made ORDER BY id",
+        "SELECT * FROM above ORDER BY id"})
+    EXPECT_EQ(texts(sql), kAll) << sql;
+  const kob::testing::Shape read = kob::testing::shape(nullptr, coordref_);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT site FROM made WHERE id = 1"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_get_shape(stream_, 1, read.get()), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_update_table(stream_, "made", 1, &names[1], "id = 2"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 1, read.get()), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(texts("SELECT id, place FROM notes WHERE id = 2"), "2: Höfe 😀");
+  store_.psql("UPDATE notes SET place_kob = NULL WHERE id = 2; DROP VIEW shown, made CASCADE");
   int16_t count = 0;
   GX_COLUMN_DEF_A* described = nullptr;
   ASSERT_EQ(GX_table_describe(handle_, "notes", &count, &described), GXE_SUCCESS);

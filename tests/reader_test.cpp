@@ -10,6 +10,7 @@
 #include <atomic>
 #include <utility>
 
+#include "tests/support/other_user.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -51,6 +52,7 @@ class Reader : public kob::test::Store {
     disturbed.zName = "disturbed";
     disturbed.xOpen = open_disturbed;
     sqlite3_vfs_register(&disturbed, 1);
+    kob::test::keep_libraries();
     if (setuid(65534)) return 1;
     Store::SetUp();
     is_disturbed = true;

@@ -49,6 +49,33 @@ TEST_F(States, EditsAreSeenAtTheirStateAlone) {
   EXPECT_EQ(see(99), GXE_STATE_NOT_FOUND);
 }
 
+// Somebody paints bit by bit on the connection by which he edits.
+TEST_F(States, AWindowOutlastsWhatIsRefusedMeanwhile) {
+  constexpr int kMany = 20000;  // they don't come all at once
+  ASSERT_EQ(run(("INSERT INTO parcels (n) WITH RECURSIVE i (x) AS (SELECT 1 UNION ALL SELECT x + 1 "
+                 "FROM i WHERE x < " +
+                 std::to_string(kMany) + ") SELECT x FROM i")
+                    .c_str()),
+            0);
+  give_versions();
+  const int64_t state = edit(0);
+  EXPECT_EQ(update(state, 1, {4, 40}), 0);
+  const int64_t child = edit(state);
+  const char *columns[] = {"n"}, *tables[] = {"parcels"};
+  const GX_SQL_CONSTRUCT_A from{1, const_cast<char**>(tables), nullptr};
+  for (const bool is_version : {false, true}) {
+    ASSERT_EQ(see(child), 0);
+    ASSERT_EQ(GX_stream_query(stream_, 1, columns, &from), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(is_version ? GX_version_delete(handle_, "nobody") : GX_state_delete64(handle_, state),
+              is_version ? GXE_VERSION_NOT_FOUND : GXE_STATE_HAS_CHILDREN);
+    int count = 0, status = 0;
+    while (!(status = GX_stream_fetch(stream_))) ++count;
+    EXPECT_EQ(status, GXE_STREAM_FINISHED);
+    EXPECT_EQ(count, kMany);
+  }
+}
+
 // Whoever asks for it gets no others in its place.
 TEST_F(States, AColumnMayBeCalledLikeAllOfThem) {
   by_another_program("ALTER TABLE parcels ADD \"*\" int32 DEFAULT 5");

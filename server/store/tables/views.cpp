@@ -8,6 +8,7 @@
 #include "base/geometry/tq.h"
 #include "base/protocol/layer_record.h"
 #include "own/layers/layer_index.h"
+#include "own/layers/shape_column.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/row_id_column.h"
 #include "server/common/records.h"
@@ -48,7 +49,7 @@ std::string with_name(const std::string& column) {
   return column + " AS " + std::string(name);
 }
 
-int32_t create(Session& s, std::u16string_view view, const Columns& columns,
+int32_t create(Session& s, std::u16string_view view, Columns columns,
                const GX_SQL_CONSTRUCT& from) {
   if (int32_t status = check_new_table(view)) return status;
   if (exists(s, view)) return GXE_TABLE_EXISTS;
@@ -60,14 +61,16 @@ int32_t create(Session& s, std::u16string_view view, const Columns& columns,
     tables.push_back({table, quoted_table(table), {}});
   }
   const Condition condition(kob::view(from.where));
+  const std::string shown =
+      "SELECT " +
+      joined(columns.shown,
+             [&](const auto& column) { return with_name(column_to_read(s, tables, column)); }) +
+      " FROM " + joined(tables, [](const auto& table) { return table.name; }) + condition.where() +
+      condition.tail();
+  const std::string query = query_with_extras(s, shown, &columns.names);
   std::string sql = "CREATE VIEW " + quoted_table(view);
   if (!columns.names.empty()) sql += " (" + joined(columns.names, quoted) + ")";
-  sql += " AS SELECT " +
-         joined(columns.shown,
-                [&](const auto& column) { return with_name(column_to_read(s, tables, column)); }) +
-         " FROM " + joined(tables, [](const auto& table) { return table.name; }) +
-         condition.where() + condition.tail();
-  Statement statement = s.database.prepare(declare_types(s, sql));
+  Statement statement = s.database.prepare(declare_types(s, sql + " AS " + query));
   if (!statement.ok() || !statement.run()) return s.dbms_error();
   // Some databases look at the query only when the view is read.
   s.database.notice_changed_tables();

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <charconv>
+#include <new>
 #include <string_view>
 #include <utility>
 
@@ -696,8 +697,12 @@ void Backend::drop_rest(bool only_reads) {
                             kMost = std::chrono::milliseconds(30);
   const Clock::time_point end = Clock::now() + std::clamp(time_to_stop.load(), kLeast, kMost);
   if (only_reads) unwanted_from_ = end;
-  while (next())
-    if (only_reads && Clock::now() > end) stop();
+  try {
+    while (next())
+      if (only_reads && Clock::now() > end) stop();
+  } catch (const std::bad_alloc&) {  // who ends a statement can't be told
+    break_off();
+  }
   unwanted_from_ = Clock::time_point::max();
 }
 

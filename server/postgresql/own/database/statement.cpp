@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <new>
 #include <utility>
 
 #include "base/system/decimal.h"
@@ -79,7 +80,11 @@ Prepared::Prepared(Surroundings& around, std::string_view sql) : text(sql), arou
 
 Prepared::~Prepared() {
   end();
-  if (purges_ == around_.backend.num_purges()) around_.backend.forget(std::move(name_));
+  if (purges_ != around_.backend.num_purges()) return;
+  try {
+    around_.backend.forget(std::move(name_));
+  } catch (const std::bad_alloc&) {  // PostgreSQL keeps it until the session ends
+  }
 }
 
 bool Prepared::prepare(const MarkerTypes& bound, Failure* failure) {

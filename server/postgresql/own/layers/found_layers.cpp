@@ -7,6 +7,7 @@
 #include "base/geometry/tq.h"
 #include "base/projection/ku.h"
 #include "own/layers/layer_index.h"
+#include "own/layers/shape_extras.h"
 #include "own/layers/shape_type.h"
 #include "own/session/names_of_session.h"
 #include "server/store/layers/stored_shape.h"
@@ -79,7 +80,7 @@ LayerPtr make(Session& s, std::u16string_view table, const ShapeType& type) {
   info.layer_id = id_of(s, table, type.column);
   put(info.table, table);
   put(info.spatial_column, type.column);
-  info.eflags = eflags_of(type);
+  info.eflags = eflags_of(type) | (type.has_extras ? extras_found_in(s, table) : 0);
   info.minimum_id = 1;
   info.privileges =
       GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;

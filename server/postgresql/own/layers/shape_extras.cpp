@@ -25,6 +25,21 @@ std::string column_of_extras(const Layer& layer) {
   return has_extras(layer.info) ? quoted(name_beside(view(layer.info.spatial_column))) : "";
 }
 
+// A view has those of the layers that it shows.
+uint32_t extras_found_in(Session& s, std::u16string_view table) {
+  constexpr uint32_t kBoth = GX_ANNO_MASK | GX_CAD_MASK;
+  Statement row = ask_catalogue(
+      s,
+      "WITH RECURSIVE shown (id) AS (SELECT to_regclass(?)::oid UNION SELECT refobjid FROM shown "
+      "JOIN pg_catalog.pg_rewrite r ON ev_class = id JOIN pg_catalog.pg_depend ON classid = "
+      "'pg_catalog.pg_rewrite'::regclass AND objid = r.oid AND refclassid = "
+      "'pg_catalog.pg_class'::regclass) SELECT bit_or(eflags) FROM kob_layers JOIN shown ON "
+      "table_id = id");
+  const bool is_known = row.ok() && row.bind(1, quoted_table(table)).step();
+  const uint32_t shown = is_known ? static_cast<uint32_t>(row.number(0)) & kBoth : 0;
+  return shown ? shown : kBoth;
+}
+
 int32_t make_extras_column(Session& s, const GX_LAYERINFO& layer) {
   if (!has_extras(layer)) return GXE_SUCCESS;
   const std::u16string name = name_beside(view(layer.spatial_column));
@@ -164,6 +179,24 @@ void ask_for_extras(Session& s, Statement* statement) {
   Statement whole = s.database.prepare(sql, statement->prepared().told());
   if (whole.ok() && whole.num_columns() == statement->num_columns()) *statement = std::move(whole);
   s.database.forget_failure();
+}
+
+std::string query_with_extras(Session& s, const std::string& query,
+                              std::vector<std::u16string>* names) {
+  Statement shown = s.database.prepare(query);
+  ask_for_extras(s, &shown);
+  if (!shown.ok()) {
+    s.database.forget_failure();  // whoever makes the view is told
+    return query;
+  }
+  const std::vector<ResultColumn>& columns = shown.prepared().columns;
+  const size_t num_named = names->size();
+  for (size_t i = 0; i < num_named && i < columns.size(); ++i) {
+    const int extras = columns[i].extras;
+    if (extras >= 0 && columns[static_cast<size_t>(extras)].received >= static_cast<int>(num_named))
+      names->push_back(name_beside((*names)[i]));
+  }
+  return shown.sql();
 }
 
 // --- Their bytes --------------------------------------------------------------------------------

@@ -17,6 +17,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/feature/sqlite_blob.h"
 #include "server/store/layers/layers.h"
@@ -30,6 +31,9 @@ inline bool has_extras(const GX_LAYERINFO& layer) {
 }
 // The name of the column beside that of a layer, in SQL. Empty for a layer without one.
 std::string column_of_extras(const Layer& layer);
+// What shapes may have in a table or a view whose column for that belongs to no layer: annotation,
+// CAD data, or both.
+uint32_t extras_found_in(Session& s, std::u16string_view table);
 // Makes it where a layer needs it and the table lacks it.
 int32_t make_extras_column(Session& s, const GX_LAYERINFO& layer);
 // Gives it the name that belongs to a column of shapes which has been renamed.
@@ -44,6 +48,10 @@ std::string is_of_extras_sql(const Session& s);
 // Adds the extras to a query for shapes that have some, as hidden columns. A query that computes
 // its rows, as one with GROUP BY does, goes without them.
 void ask_for_extras(Session& s, Statement* statement);
+// The query of a new view, so that the view has them, too. `names` are those of its columns, or
+// none.
+std::string query_with_extras(Session& s, const std::string& query,
+                              std::vector<std::u16string>* names);
 
 // Those of a feature that is compressed, beside the geometry that is written. Empty without any.
 void pack_extras(const GX_SHAPE& shape, std::string_view ewkb, std::string* packed);

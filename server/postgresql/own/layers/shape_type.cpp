@@ -94,9 +94,11 @@ void look_at_conditions(Session& s, std::u16string_view table, ShapeType* type) 
 // The columns of shapes in some tables, which a domain may declare, too. No function of PostGIS is
 // asked: who may not use its schema still works with tables without shapes.
 std::string types_sql(const Session& s, const std::string& tables) {
-  return "SELECT attname, typmod, typname = 'geography', attrelid, attnum FROM (SELECT attrelid, "
-         "attname, attnum, CASE typtype WHEN 'd' THEN typbasetype ELSE t.oid END AS type_id, CASE "
-         "typtype WHEN 'd' THEN typtypmod ELSE atttypmod END AS typmod FROM "
+  return "SELECT attname, typmod, typname = 'geography', attrelid, attnum, EXISTS (SELECT 1 FROM "
+         "pg_catalog.pg_attribute beside WHERE beside.attrelid = known.attrelid AND beside.attname "
+         "= (known.attname || '_kob') AND beside.atttypid = 'bytea'::regtype) FROM (SELECT "
+         "attrelid, attname, attnum, CASE typtype WHEN 'd' THEN typbasetype ELSE t.oid END AS "
+         "type_id, CASE typtype WHEN 'd' THEN typtypmod ELSE atttypmod END AS typmod FROM "
          "pg_catalog.pg_attribute JOIN pg_catalog.pg_type t ON t.oid = atttypid WHERE attrelid " +
          tables +
          " AND attnum > 0 AND NOT attisdropped) known JOIN pg_catalog.pg_type ON oid = type_id "
@@ -110,6 +112,7 @@ ShapeType type_in(const Statement& row) {
   type.column = row.text(0);
   type.place = row.number(4);
   type.is_geography = row.number(2) != 0;
+  type.has_extras = !type.is_geography && row.number(5) != 0;
   const auto packed = static_cast<int32_t>(row.number(1));
   type.is_closed = packed >= 0;
   if (!type.is_closed) return type;

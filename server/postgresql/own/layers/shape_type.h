@@ -24,6 +24,7 @@ struct ShapeType {
   bool names_srid = false;    // the column takes no shapes of other systems
   bool has_one_srid = false;  // the first rows agree, too, where there are any
   bool is_geography = false;
+  bool has_extras = false;  // in a column beside it (shape_extras.h)
   // So long its rows are taken for what the first ones were.
   std::chrono::steady_clock::time_point until = std::chrono::steady_clock::time_point::max();
   int64_t looked_in = 0;  // ... and in this command (Session::num_commands)

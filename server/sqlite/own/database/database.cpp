@@ -387,6 +387,7 @@ void Database::wait_for_nobody() {
 
 void Database::roll_back() {
   if (!in_transaction()) return cache_.results.forget_loss();
+  cache_.results.put_aside();  // whose functions run statements, which are refused behind this
   lose_transaction();
   rollback_.reset();
   rollback_.run();

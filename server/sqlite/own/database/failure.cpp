@@ -115,6 +115,9 @@ std::string reason_of(sqlite3* database, const std::string& path, int code) {
                    "call GX_connection_load_extension with \"mod_spatialite\""
                  : "";
     case SQLITE_IOERR:
+      if (code == SQLITE_IOERR_GETTEMPPATH)
+        return "no folder for temporary files can be written, which a large change needs. The "
+               "variable TMPDIR names one";
       return is_device(path) ? path + " is no file" : "";
     case SQLITE_CANTOPEN: {
       // A file that was to be attached is named by SQLite.

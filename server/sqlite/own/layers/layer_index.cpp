@@ -11,6 +11,7 @@
 #include "own/tables/table_definition.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/session/names.h"
+#include "server/store/tables/column_changes.h"
 #include "server/store/versions/locked_layer.h"
 
 namespace kob::store {
@@ -247,10 +248,7 @@ int32_t fill_indexes(Session& s, std::u16string_view table) {
 
 int32_t make_shape_column(Session& s, const GX_LAYERINFO& info) {
   const auto declared = declaration_in(s, view(info.table), view(info.spatial_column));
-  if (!declared)
-    return s.run(("ALTER TABLE " + quoted(view(info.table)) + " ADD COLUMN " +
-                  quoted(view(info.spatial_column)) + " geometry")
-                     .c_str());
+  if (!declared) return add_declared(s, view(info.table), view(info.spatial_column), "geometry");
   const std::string column = quoted(view(info.spatial_column));
   // The shapes that a column has are read, and refused, with the index.
   Statement value = s.database.prepare("SELECT 1 FROM " + quoted(view(info.table)) + " WHERE " +

@@ -3,7 +3,9 @@
 #ifndef KOB_SERVER_SQLITE_OWN_LAYERS_SHAPE_COLUMN_H_
 #define KOB_SERVER_SQLITE_OWN_LAYERS_SHAPE_COLUMN_H_
 
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/feature/sqlite_blob.h"
 #include "kob/stream.h"
@@ -47,6 +49,10 @@ inline std::string column_of_extras(const Layer&) {
   return {};
 }
 inline void ask_for_extras(Session&, Statement*) {}
+inline std::string query_with_extras(Session&, const std::string& query,
+                                     std::vector<std::u16string>* /* names */) {
+  return query;
+}
 
 }  // namespace kob::store
 

@@ -10,6 +10,7 @@
 #include "own/database/stored_sql.h"
 #include "own/layers/layer_index.h"
 #include "own/session/catalogue.h"
+#include "own/tables/others_catalogues.h"
 #include "own/tables/row_id_column.h"
 #include "own/tables/table_definition.h"
 #include "own/tables/whole_numbers.h"
@@ -90,7 +91,7 @@ std::optional<std::string> new_type(Session& s, std::u16string_view table,
   const auto declared = declaration_in(s, table, view(column.column_name));
   if (!declared || !holds_numbers(column.kob_type) || present.kob_type != column.kob_type ||
       !is_declared)
-    return type;
+    return in_words_of_others(s, table, type);
   const size_t digits = std::min(type.find('('), type.size());
   return declared_type(declared->substr(0, declared->find(u'('))) + type.substr(digits);
 }
@@ -169,7 +170,8 @@ int32_t add_with_expression(Session& s, std::u16string_view table, std::u16strin
 }  // namespace
 
 int32_t add_declared(Session& s, std::u16string_view table, std::u16string_view column,
-                     const std::string& declaration) {
+                     const std::string& given) {
+  const std::string declaration = in_words_of_others(s, table, given);
   const int32_t status =
       s.run(("ALTER TABLE " + quoted(table) + " ADD COLUMN " + quoted(column) + " " + declaration)
                 .c_str());

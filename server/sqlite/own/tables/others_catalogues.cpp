@@ -359,6 +359,23 @@ bool is_named_by_others(Session& s, std::u16string_view table) {
   return row.ok() && row.bind(1, table).step();
 }
 
+std::string in_words_of_others(Session& s, std::u16string_view table,
+                               const std::string& declaration) {
+  constexpr std::pair<std::string_view, std::string_view> kWords[] = {{"int16", "SMALLINT"},
+                                                                      {"int32", "MEDIUMINT"},
+                                                                      {"double", "DOUBLE"},
+                                                                      {"varchar", "TEXT"},
+                                                                      {"geometry", "BLOB"}};
+  const size_t end = std::min(declaration.find_first_of(" ("), declaration.size());
+  const auto* word = std::ranges::find(kWords, std::string_view(declaration).substr(0, end),
+                                       &std::pair<std::string_view, std::string_view>::first);
+  if (word == std::end(kWords) || !is_named_by_others(s, table)) return declaration;
+  // Of these only texts have a size.
+  const bool has_digits = declaration[end] == '(' && word->second != "TEXT";
+  return std::string(word->second) +
+         declaration.substr(has_digits ? declaration.find(')') + 1 : end);
+}
+
 bool has_foreign_geometries(Session& s, std::u16string_view table, std::u16string_view column) {
   constexpr struct {
     const char16_t* name;

@@ -31,6 +31,11 @@ class OthersNames {
 bool is_file_of_others(Session& s, std::string_view schema);
 // Do they name the table?
 bool is_named_by_others(Session& s, std::u16string_view table);
+// A new column's type and what stands behind it, as their programs know it. These leave out columns
+// with our own words, and take "geometry" for a second one of theirs, which no table can have.
+// Where no word of theirs has the same meaning here, as for dates, it stays as it is.
+std::string in_words_of_others(Session& s, std::u16string_view table,
+                               const std::string& declaration);
 // Has another program made the column for geometries in its own format?
 bool has_foreign_geometries(Session& s, std::u16string_view table, std::u16string_view column);
 // The triggers that another program has for such a column would keep it from being dropped.
