@@ -15,7 +15,7 @@
 namespace kob::shape {
 namespace {
 
-// Nothing when the map has no place at all, which can only be for want of memory.
+// Nothing when the map has no place at all, or nobody knows: for want of memory or the like.
 std::optional<Turn> find_turn(const KU_COORDSYS* system) {
   // Meridians are upright there, and equally far from each other.
   constexpr int kMeridians = 8;
@@ -27,7 +27,9 @@ std::optional<Turn> find_turn(const KU_COORDSYS* system) {
     places[i] = {x, 0};
     places[i + kMeridians] = {x, step};
   }
-  if (ku_transform(base, system, nullptr, 1, 2 * kMeridians, places, nullptr)) {
+  const int32_t answer = ku_transform(base, system, nullptr, 1, 2 * kMeridians, places, nullptr);
+  if (answer == KU_NOT_NOW) return std::nullopt;
+  if (answer) {
     const std::unique_ptr<KU_PCSINFO, decltype(&ku_pcsinfo_del)> info(ku_pcsinfo_generate(system),
                                                                       ku_pcsinfo_del);
     if (!info) return std::nullopt;
@@ -51,7 +53,7 @@ std::optional<Turn> find_turn(const KU_COORDSYS* system) {
 // Each thread needs some milliseconds to find one.
 class KnownTurns {
  public:
-  Turn find(const KU_COORDSYS* system) {
+  std::optional<Turn> find(const KU_COORDSYS* system) {
     constexpr size_t kMost = 1000;
     char text[4096] = "";
     ku_coordsys_to_string(system, text, sizeof text);
@@ -60,7 +62,7 @@ class KnownTurns {
       if (const auto known = turns_.find(text); known != turns_.end()) return known->second;
     }
     const std::optional<Turn> turn = find_turn(system);
-    if (!turn || !*text) return turn.value_or(Turn{});
+    if (!turn || !*text) return turn;
     const std::lock_guard guard(mutex_);
     if (turns_.size() >= kMost) turns_.clear();
     return turns_[text] = *turn;
@@ -79,17 +81,20 @@ KnownTurns& known_turns() {
 
 }  // namespace
 
-Turn turn_of(const KU_COORDSYS* system) {
-  if (!system) return {};
+std::optional<Turn> find_turn_of(const KU_COORDSYS* system) {
+  if (!system) return Turn{};
   if (ku_geogcs_p(system)) {
     const double length = 2 * M_PI / ku_unit_factor(ku_geogcs_unit(system));
-    return {length, 0, length / 4};
+    return Turn{length, 0, length / 4};
   }
   try {
     return known_turns().find(system);
   } catch (const std::bad_alloc&) {
-    return {};
+    return std::nullopt;
   }
+}
+Turn turn_of(const KU_COORDSYS* system) {
+  return find_turn_of(system).value_or(Turn{});
 }
 
 namespace {

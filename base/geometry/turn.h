@@ -3,6 +3,7 @@
 #ifndef KOB_BASE_GEOMETRY_TURN_H_
 #define KOB_BASE_GEOMETRY_TURN_H_
 
+#include <optional>
 #include <vector>
 
 #include "base/geometry/tq.h"
@@ -16,6 +17,8 @@ struct Turn {
   double length = 0, middle = 0, pole = 0;
 };
 GX_API Turn turn_of(const KU_COORDSYS* system);
+// Nothing when that isn't known, perhaps for want of memory or the like. Nobody should keep that.
+GX_API std::optional<Turn> find_turn_of(const KU_COORDSYS* system);
 
 // Can a box lie on the earth? Somebody may keep metres in a layer whose system has degrees, and
 // finds them as in any plane.

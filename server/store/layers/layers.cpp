@@ -398,9 +398,9 @@ int32_t Layer::find_turn(shape::Turn* turn) const {
     OwnCoordref coordref;
     const int32_t status = copy_with_system(*info.coordref, &coordref);
     if (lacks_memory(status)) return status;
-    turn_ = status ? shape::Turn{} : shape::turn_of(coordref->coordsys);
+    turn_ = status ? shape::Turn{} : shape::find_turn_of(coordref->coordsys);
   }
-  *turn = *turn_;
+  *turn = turn_.value_or(shape::Turn{});
   return GXE_SUCCESS;
 }
 
