@@ -2,9 +2,11 @@
 // as fractions, whole ones as well.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <charconv>
 #include <cstring>
 #include <string>
+#include <string_view>
 
 #include "tests/support/elsewhere.h"
 #include "tests/support/store.h"
@@ -487,6 +489,21 @@ TEST_F(Numeric, MeetsTextsInTriggers) {
   EXPECT_EQ(value("SELECT id FROM log"), "2");
   ASSERT_EQ(run("UPDATE t SET r = 0.1 WHERE id = 1"), 0);
   EXPECT_EQ(value("SELECT told FROM log WHERE id = 1"), "low");
+  // Nobody can make this one for a column of numbers, but one that is there goes on.
+  ASSERT_EQ(run("CREATE TABLE parts (id integer, code varchar(9))"), 0);
+  ASSERT_EQ(
+      run("CREATE TRIGGER few AFTER INSERT ON parts WHEN new.code < 'm' BEGIN INSERT INTO log "
+          "VALUES (new.id, 'few'); END"),
+      0);
+  GX_COLUMNINFO* column = nullptr;
+  ASSERT_EQ(GX_columninfo_create(&column), GXE_SUCCESS);
+  std::ranges::copy(std::u16string_view(u"code"), column->column_name);
+  GX_columninfo_set_type(column, GX_INT32_TYPE);
+  GX_columninfo_set_allows_nulls(column, 1);
+  EXPECT_EQ(GX_table_alter_column(handle_, "parts", column), GXE_SUCCESS);
+  GX_columninfo_free(column);
+  ASSERT_EQ(run("INSERT INTO parts VALUES (5, 7)"), 0);
+  EXPECT_EQ(value("SELECT told FROM log WHERE id = 5"), "few");
 }
 
 TEST_F(Numeric, HasAllDigitsOfWhatIsBoundAndRepeated) {
