@@ -5,7 +5,11 @@
 #include "kob/query.h"
 
 /* The columns come from the tables of the construct; `table_columns` are SQL (query.h). With
- * `view_columns` they get other names. */
+ * `view_columns` they get other names.
+ *
+ * Shapes have their annotation and CAD data there. In PostgreSQL a view that is made by SQL, and
+ * names its columns, shows them only if it names "shape_kob" beside "shape", too: who writes its
+ * shapes back to the table without that deletes them there. */
 GX_API int32_t GX_table_create_viewW(GX_CONNECTION* handle, const WChar* view,
                                      int16_t num_view_columns, int16_t num_table_columns,
                                      const WChar* const* view_columns,
