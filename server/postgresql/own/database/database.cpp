@@ -22,7 +22,7 @@ constexpr char kSettings[] =
     "SET lock_timeout = 10000; SET TimeZone = 'UTC'; SET DateStyle = 'ISO, YMD'; SET "
     "standard_conforming_strings = on; SET bytea_output = 'hex'; SET extra_float_digits = 1; SET "
     "client_min_messages = warning; SET jit = off; SET array_nulls = on; SET IntervalStyle = "
-    "'postgres'; SET xmloption = content;";
+    "'postgres'; SET xmloption = content; SET quote_all_identifiers = off;";
 
 // Work for a program that was killed ends by itself, where the system of the server can tell: that
 // of Windows can't, and the server refuses the setting there.

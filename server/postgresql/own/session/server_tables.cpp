@@ -462,8 +462,8 @@ int32_t complete_store(Session& s) {
           return s.dbms_error();
         // Somebody else may have done it meanwhile.
         Statement row = s.database.prepare(
-            "SELECT (SELECT max(release) FROM kob_formats), nspacl IS NOT NULL FROM "
-            "pg_catalog.pg_namespace WHERE nspname = 'kob_store'");
+            std::string("SELECT (SELECT max(release) FROM kob_formats), ") + kHasRights +
+            " FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store'");
         if (!row.step()) return s.dbms_error();
         const auto format = static_cast<int32_t>(row.number(0));
         const bool has_rights = row.number(1) != 0;
