@@ -20,6 +20,9 @@ using testing::ElementsAre;
 class Fulltext : public kob::test::Store {
  protected:
   void SetUp() override {
+    // As administrators may have it, who read what pg_dump writes in other databases.
+    if (!kob::test::TestStore::is_sqlite())
+      store_.psql("ALTER DATABASE " + store_.database() + " SET quote_all_identifiers = on");
     ASSERT_NO_FATAL_FAILURE(Store::SetUp());
     ASSERT_EQ(run("CREATE TABLE \"my notes\" (title text, body text, n int32)"), GXE_SUCCESS);
     ASSERT_EQ(run("INSERT INTO \"my notes\" VALUES ('Rivers', 'The Größe of a bridge', 1), "

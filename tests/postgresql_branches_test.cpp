@@ -488,6 +488,37 @@ TEST_F(PostgresqlBranches, GiveTheRightsOfTheirTables) {
   store_.psql("DROP OWNED BY " + editor + ", " + reader + "; DROP ROLE " + editor + ", " + reader);
 }
 
+// Row security may come later, and doesn't reach edits. So nobody reads or changes them from whom
+// it hides rows. The default branch is for him as before.
+TEST_F(PostgresqlBranches, AreClosedToWhomRowSecurityHidesRows) {
+  const std::string editor = store_.database() + "_editor",
+                    auditor = store_.database() + "_auditor";
+  store_.psql("CREATE ROLE " + editor + " LOGIN; CREATE ROLE " + auditor +
+              " LOGIN BYPASSRLS IN ROLE " + editor +
+              "; GRANT SELECT, INSERT, UPDATE, DELETE ON parcels TO " + editor);
+  const int32_t draft = make_branch(u"draft").branch_id;
+  ASSERT_EQ(work_in(draft), 0);
+  EXPECT_EQ(update(0, 1, {100, 10}), 0);
+  ASSERT_EQ(work_in(0), 0);
+  const auto rights = [&](const std::string& role) {
+    return store_.psql("SELECT has_table_privilege('" + role + "', 'kob_b1', 'SELECT'), " +
+                       "has_table_privilege('" + role + "', 'kob_b1', 'UPDATE')");
+  };
+  as(editor, [&] { EXPECT_EQ(read_branch(draft).at(1).n, 100); });
+  EXPECT_EQ(rights(editor), "t|t");
+  store_.psql(
+      "ALTER TABLE parcels ENABLE ROW LEVEL SECURITY; CREATE POLICY few ON parcels USING (n > 5)");
+  as(editor, [&] {  // the owner of the table needn't come by
+    EXPECT_EQ(rights(editor), "f|f");
+    const int32_t id = insert(0, {7, 70});
+    EXPECT_EQ(read_default(), (Rows{{6, {6, 60}}, {id, {7, 70}}}));
+  });
+  EXPECT_EQ(rights(auditor), "t|t");
+  as(auditor, [&] { EXPECT_EQ(read_branch(draft).at(1).n, 100); });
+  store_.psql("DROP OWNED BY " + editor + ", " + auditor + "; DROP ROLE " + editor + ", " +
+              auditor);
+}
+
 // He gives his own table rows that look like edits of somebody else's branch, and a trigger that
 // tells with whose rights it runs.
 TEST_F(PostgresqlBranches, LeaveAloneWhatAStrangerCallsTheirEdits) {

@@ -309,6 +309,10 @@ TEST_F(PostgresqlDump, GetsItsRightsAgainFromItsOwner) {
   restore(clerk);
   EXPECT_EQ(run("INSERT INTO places (name) VALUES ('Bern')"), 0);
   EXPECT_EQ(number("SELECT count(*) FROM places"), 1);
+  // A copy needs no dump to have lost them.
+  store_.psql("REVOKE ALL ON ALL TABLES IN SCHEMA kob_store FROM PUBLIC");
+  GX_connection_free(new_connection());
+  GX_connection_free(new_connection(clerk));
 }
 
 TEST_F(PostgresqlDump, TellsWhatABrokenRestoreHasLeft) {

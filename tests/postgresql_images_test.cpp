@@ -115,6 +115,18 @@ TEST_F(PostgresqlImages, HaveTheRightsOfTheirTable) {
     EXPECT_TRUE(user.changes == 0 || is_there(1, first_));
     EXPECT_EQ(count("kob_raster_tiles WHERE band_id = 2") > 0, user.changes != 0);
   }
+  // None of these rights opens a schema.
+  store_.psql("CREATE SCHEMA closed; ALTER TABLE photos SET SCHEMA closed");
+  const int num_images = count("kob_rasters");
+  {
+    const Another session(*this, (store_.database() + "_editor").c_str());
+    for (const char* table : {"kob_rasters", "kob_raster_bands", "kob_raster_tiles"}) {
+      EXPECT_EQ(count(table), 0) << table;
+      run(("DELETE FROM " + std::string(table)).c_str());
+    }
+  }
+  EXPECT_EQ(count("kob_rasters"), num_images);
+  EXPECT_GT(count("kob_raster_tiles"), 0);
   GX_rasbandinfo_free(band);
 }
 

@@ -82,6 +82,12 @@ class PostgresqlProxies : public Store {
 // The application runs SQL of its own, and may leave the role by it. It is back with the next call.
 TEST_F(PostgresqlProxies, HaveTheRightsOfTheirRole) {
   EXPECT_EQ(run(login_, "SELECT * FROM notes"), GXE_NO_PERMISSION);
+  // By SQL alone he has them for rows, and not for locks.
+  ASSERT_EQ(run(login_, "SET ROLE " + anna_), 0);
+  EXPECT_EQ(run(login_, "SELECT * FROM notes"), 0);
+  EXPECT_EQ(GX_table_lock(login_, "notes", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK), GXE_NO_PERMISSION);
+  EXPECT_THAT(why(), testing::HasSubstr("GX_connection_switch_to_proxy_session"));
+  ASSERT_EQ(run(login_, "RESET ROLE"), 0);
   ASSERT_EQ(act_as(anna_), 0) << why();
   const char* const kLeaves[] = {"",
                                  "RESET ROLE",

@@ -325,6 +325,60 @@ TEST_F(PostgresqlRights, EditsAreForThoseWhoReadTheTable) {
   GX_connection_free(anna);
 }
 
+// Rights on a table are nothing to whom its schema is closed, nor are those on all rows where some
+// are hidden from him.
+TEST_F(PostgresqlRights, WhatIsHiddenInATableIsHiddenBesideIt) {
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id"), 0);
+  GX_CONNECTION* const anna = new_connection(anna_);
+  make_tables(anna, "a");
+  int64_t before = 0;
+  ASSERT_EQ(state_of(anna, "DEFAULT", &before), GXE_SUCCESS);
+  ASSERT_EQ(edit(anna, "a.lakes"), GXE_SUCCESS);
+  store_.psql("SET SESSION AUTHORIZATION " + anna_ + R"(;
+    CREATE VIEW a.shown WITH (security_barrier) AS SELECT name FROM a.parcels WHERE false;
+    GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA a TO )" +
+              mallory_ + R"(;
+    INSERT INTO kob_store.kob_logfiles (name, table_name, column_name, flags)
+      VALUES ('one', 'a.parcels', 'name', 0), ('two', 'a.shown', 'name', 0);
+    INSERT INTO kob_store.kob_logfile_data (logfile_id, text)
+      SELECT logfile_id, table_name FROM kob_store.kob_logfiles)");
+  const struct {
+    std::string change;
+    const char *listed, *reads_past;
+  } cases[] = {
+      {"SELECT", "a.parcels", "t"},
+      {"REVOKE USAGE ON SCHEMA a FROM PUBLIC", "", "t"},
+      {"GRANT USAGE ON SCHEMA a TO PUBLIC; ALTER TABLE a.parcels ENABLE ROW LEVEL SECURITY", "",
+       "f"},
+  };
+  for (const auto& [change, listed, reads_past] : cases) {
+    SCOPED_TRACE(change);
+    store_.psql(change);
+    GX_CONNECTION* const mallory = new_connection(mallory_);
+    EXPECT_EQ(store_.psql("SET ROLE " + mallory_ + "; SELECT text FROM kob_store.kob_logfile_data"),
+              listed);
+    EXPECT_EQ(store_.psql("SELECT has_table_privilege('" + mallory_ + "', 'a.past', 'SELECT')"),
+              reads_past);
+    if (change.starts_with("REVOKE"))
+      EXPECT_EQ(move(mallory, "DEFAULT", before), GXE_NO_PERMISSION);
+    GX_connection_free(mallory);
+  }
+  EXPECT_EQ(store_.psql("SET ROLE " + anna_ + "; SELECT count(*) FROM kob_store.kob_logfile_data"),
+            "2");
+  // The history is written with the rights of the owner. What he didn't see would have gone there.
+  store_.psql("CREATE POLICY few ON a.parcels USING (name <> 'secret' OR current_user = '" +
+              mallory_ + "'); ALTER TABLE a.parcels FORCE ROW LEVEL SECURITY");
+  GX_CONNECTION* const mallory = new_connection(mallory_);
+  const char* const insert = "INSERT INTO a.parcels (name) VALUES ('secret')";
+  EXPECT_EQ(run(mallory, insert), GXE_NO_PERMISSION);
+  store_.psql("ALTER TABLE a.parcels NO FORCE ROW LEVEL SECURITY");
+  EXPECT_EQ(run(mallory, insert), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM a.past"), "1");
+  GX_connection_free(mallory);
+  GX_connection_free(anna);
+}
+
 // The list has names as PostgreSQL keeps them, with their capitals.
 TEST_F(PostgresqlRights, AreGivenByTheNamesThatTheListHas) {
   const std::string clara = store_.database() + "_Clara";

@@ -63,7 +63,7 @@ std::string shape_column(const Layer& layer) {
 int32_t measure_all(Session& s, const LayerPtr& layer, Extent* extent) {
   const std::u16string_view table = view(layer->info.table);
   std::string sql = "SELECT " + shape_column(*layer) + " FROM " + quoted_table(table);
-  if (const VersionedPtr versions = versioned_table(s, table))
+  if (const VersionedPtr versions = versioned_table(s, table); versions && !versions->hides_rows)
     sql += " UNION ALL SELECT " + quoted(view(layer->info.spatial_column)) + " FROM " +
            versions->changes() + " WHERE kob_gone = 0";
   Statement row = s.database.prepare(sql);

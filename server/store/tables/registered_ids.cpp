@@ -52,7 +52,7 @@ FreeIds free_ids(Session& s, const std::u16string& table, const ReservedIds& ids
   };
   const std::string key = row_id_of(s, table);
   std::string sql = "SELECT " + key + " AS id FROM " + stored_table(table) + is_among_them(key);
-  if (const VersionedPtr versions = versioned_table(s, table)) {
+  if (const VersionedPtr versions = versioned_table(s, table); versions && !versions->hides_rows) {
     const std::string id = quoted(versions->row_id);
     sql += " UNION SELECT " + id + " FROM " + versions->changes() + is_among_them(id);
   }

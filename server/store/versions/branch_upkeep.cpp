@@ -131,6 +131,7 @@ void tell_last_edit(Session& s, const VersionedTable& table, bool with_extent, d
   const OneLook look(s.database);
   double last = 0;
   Extent x;
+  check_hides_none(s, table);
   int32_t status = settle_changes(s);
   if (!status) status = find_last_edit(s, table, &last);
   if (!status && with_extent) status = measure_edits(s, table, since, &x);

@@ -2,6 +2,7 @@
 // to no table its maker's, and numbers come from PostgreSQL: whoever chose them could take those
 // that others are to get.
 #include "own/database/table_path.h"
+#include "own/guards/guards.h"
 #include "own/guards/parts.h"
 #include "own/session/entry_rights.h"
 
@@ -32,7 +33,7 @@ BEGIN
   IF TG_OP = 'DELETE' THEN entry := OLD; ELSE entry := NEW; END IF;
   IF (TG_OP = 'UPDATE' AND NEW.reg_id <> OLD.reg_id OR EXISTS (SELECT 1 FROM kob_store.kob_registry
       JOIN pg_class c ON c.oid = table_id WHERE reg_id = entry.reg_id AND NOT pg_has_role(relowner, 'USAGE')
-        AND NOT (has_table_privilege(table_id, 'INSERT, UPDATE, DELETE')
+        AND NOT (kob_store.kob_may_use(table_id, 'INSERT, UPDATE, DELETE')
           AND (TG_OP = 'DELETE' OR entry.state_id = -1))))
     AND NOT kob_store.kob_owns_store()
   THEN
@@ -148,6 +149,18 @@ CREATE TRIGGER kob_note_maker BEFORE INSERT ON kob_store.kob_metadata FOR EACH R
 CREATE TRIGGER kob_check_maker BEFORE UPDATE OR DELETE ON kob_store.kob_metadata FOR EACH ROW
   WHEN (OLD.object_type = 4) EXECUTE FUNCTION kob_store.kob_note_maker();
 
+-- What a log file lists is shown by read_logs_sql().
+ALTER TABLE kob_store.kob_logfile_data ENABLE ROW LEVEL SECURITY;
+-- A trigger looks at what a statement has added (entry_rights.cpp). But before it does, the key has told
+-- whether somebody's log file has an id.
+CREATE POLICY kob_add ON kob_store.kob_logfile_data FOR INSERT WITH CHECK (logfile_id IN (
+  SELECT l.logfile_id FROM kob_store.kob_logfiles l WHERE pg_has_role(l.made_by::oid, 'USAGE')));
+CREATE POLICY kob_end ON kob_store.kob_logfile_data FOR DELETE USING (true);
+)";
+}
+
+std::string reservations_sql() {
+  return R"(
 -- Ids of rows that somebody has reserved. They go with their branch, too.
 CREATE OR REPLACE FUNCTION kob_store.kob_check_reservation() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
@@ -155,7 +168,7 @@ BEGIN
   IF EXISTS (SELECT 1 FROM kob_store.kob_registry
       WHERE reg_id IN (CASE TG_OP WHEN 'INSERT' THEN 0 ELSE OLD.registration_id END,
         CASE TG_OP WHEN 'DELETE' THEN 0 ELSE NEW.registration_id END)
-      AND NOT has_table_privilege(table_id, 'INSERT, UPDATE, DELETE'))
+      AND NOT kob_store.kob_may_use(table_id, 'INSERT, UPDATE, DELETE'))
     AND NOT (TG_OP = 'DELETE' AND EXISTS (SELECT 1 FROM kob_store.kob_branches
       WHERE branch_id = OLD.branch_id AND branch_id > 0 AND )" +
          acts_for_sql("owner") + R"())
@@ -169,17 +182,18 @@ BEGIN
 END $$;
 CREATE OR REPLACE TRIGGER kob_check_row BEFORE INSERT OR UPDATE OR DELETE ON kob_store.mvl_locks
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_reservation();
+)";
+}
 
--- A log file may list what is in a column.
-ALTER TABLE kob_store.kob_logfile_data ENABLE ROW LEVEL SECURITY;
+// It may have values of a column, and its ids tell which rows there are. So it is for others only
+// where nothing hides rows from them.
+std::string read_logs_sql() {
+  return R"(
+DROP POLICY IF EXISTS kob_read ON kob_store.kob_logfile_data;
 CREATE POLICY kob_read ON kob_store.kob_logfile_data FOR SELECT USING (logfile_id NOT IN (
   SELECT l.logfile_id FROM kob_store.kob_logfiles l WHERE NOT coalesce(
-    pg_has_role(l.made_by::oid, 'USAGE') OR has_table_privilege(l.table_id, 'SELECT'), false)));
--- A trigger looks at what a statement has added (entry_rights.cpp). But before it does, the key has told
--- whether somebody's log file has an id.
-CREATE POLICY kob_add ON kob_store.kob_logfile_data FOR INSERT WITH CHECK (logfile_id IN (
-  SELECT l.logfile_id FROM kob_store.kob_logfiles l WHERE pg_has_role(l.made_by::oid, 'USAGE')));
-CREATE POLICY kob_end ON kob_store.kob_logfile_data FOR DELETE USING (true);
+    pg_has_role(l.made_by::oid, 'USAGE') OR )" +
+         reads_all_sql("l.table_id") + R"(, false)));
 )";
 }
 

@@ -30,9 +30,9 @@ END $$;
 }  // namespace
 
 std::string store_guards_sql() {
-  return called_functions_sql() + entries_sql() + check_raster_sql() + kTextOfView +
-         held_images_sql() + functions_beside_sql() + edited_tables_sql() + locks_sql() +
-         numbers_sql() + states_sql() + branch_edits_sql() + free_numbers_sql() + twins_sql();
+  return called_functions_sql() + entries_sql() + kTextOfView + functions_beside_sql() +
+         edited_tables_sql() + numbers_sql() + states_sql() + branch_edits_sql() +
+         free_numbers_sql() + twins_sql();
 }
 
 // Superusers and members of a role do its work, too. But what one of them has made there the others

@@ -13,6 +13,7 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_GUARDS_GUARDS_H_
 #define KOB_SERVER_POSTGRESQL_OWN_GUARDS_GUARDS_H_
 
+#include <initializer_list>
 #include <string>
 
 #include "server/store/session/session.h"
@@ -27,6 +28,15 @@ std::string given_to_owner_sql();
 std::string withheld_triggers_sql();
 // Functions of the store mean the same in all sessions.
 std::string plain_backslashes_sql();
+
+// The condition that the user, or the role `who`, has some of these rights on a table, and of the
+// next ones, and that its schema doesn't keep him out. `relation` is its number in SQL. Whoever
+// guards what lies beside a table asks this, or kob_may_use() in PL/pgSQL, and never
+// has_table_privilege() alone.
+std::string may_use_sql(const std::string& relation, std::initializer_list<const char*> rights,
+                        const std::string& who = "");
+// ... and that he reads all of its rows: for what tells something of them.
+std::string reads_all_sql(const std::string& relation);
 
 // The condition that the server may read a table by itself, or write into it, as the present user:
 // `relation` is its number in SQL. Without a store nobody works for whoever has fewer rights.

@@ -14,7 +14,7 @@ BEGIN
   THEN
     RAISE insufficient_privilege USING MESSAGE = 'an image stays in its column';
   ELSIF (OLD.made, OLD.begun) IS DISTINCT FROM (pg_current_xact_id(), now())
-    AND NOT has_table_privilege((SELECT table_id
+    AND NOT kob_store.kob_may_use((SELECT table_id
       FROM kob_store.kob_raster_columns WHERE column_id = OLD.column_id), 'UPDATE')
     AND NOT kob_store.kob_owns_store()
   THEN

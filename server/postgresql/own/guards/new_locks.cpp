@@ -1,6 +1,7 @@
 // Who takes which lock? Everybody does in the name of his own sessions, and on what he might lock
 // by the library (server/store/versions/locks.cpp): who may read it, exclusive ones and those of
 // rows who may change it. Locks of others are only tidied (kob_check_lock).
+#include "own/guards/guards.h"
 #include "own/guards/parts.h"
 #include "own/session/entry_rights.h"
 #include "own/session/presence.h"
@@ -15,7 +16,8 @@ RETURNS boolean LANGUAGE plpgsql STABLE AS $$
 DECLARE users pg_catalog.regclass;
 BEGIN
   IF kind IN (4, 5) AND NOT kob_store.kob_owns_store() AND EXISTS (SELECT 1 FROM kob_store.kob_registry)
-    AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE has_table_privilege(table_id, rights))
+    AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE )" +
+         may_use_sql("table_id", {"rights"}) + R"()
   THEN
     RETURN false;
   ELSIF kind = 4 THEN
@@ -34,8 +36,7 @@ BEGIN
       RETURN false;
     END IF;
   END IF;
-  RETURN coalesce(has_table_privilege(users, rights), true)
-    OR has_any_column_privilege(users, replace(rights, ', DELETE', ''));
+  RETURN coalesce(kob_store.kob_may_use_part(users, rights), true);
 END $$;
 -- The layers, versions and states that others are to make are theirs, and so is a state that somebody
 -- else has made or opened.
@@ -70,8 +71,7 @@ BEGIN
   LOOP
     -- A lock follows its table to another name.
     IF (NOT kob_store.kob_may_lock(taken.kind, taken.object, taken.number, taken.rights)
-        OR NOT (has_table_privilege(taken.table_id, taken.rights)
-          OR has_any_column_privilege(taken.table_id, replace(taken.rights, ', DELETE', '')))
+        OR NOT kob_store.kob_may_use_part(taken.table_id, taken.rights)
         -- Else all locks on the one would follow the other. Who has renamed it sees its name first.
         OR taken.table_id <> coalesce(kob_store.kob_find_table(taken.object)::oid,
           CASE TG_OP WHEN 'INSERT' THEN 0 ELSE taken.table_id END)

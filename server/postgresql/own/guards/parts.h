@@ -9,6 +9,7 @@ namespace kob::store {
 
 // --- Tables of others ---------------------------------------------------------------------------
 
+std::string used_tables_sql();       // who may use a table?
 std::string trust_sql();             // who is trusted?
 std::string bare_tables_sql();       // what in a table would run?
 std::string held_tables_sql();       // what stays as it is until the transaction ends?
@@ -21,11 +22,15 @@ std::string concerned_tables_sql();  // does a command have to change the table?
 
 std::string entries_sql();           // which are only for the owner of a table, or their maker?
 std::string archived_states_sql();   // ... and of them those of histories of DEFAULT
+std::string reservations_sql();      // ... and ids that somebody has reserved?
 std::string numbers_sql();           // ... and which numbers does nobody choose?
 std::string free_numbers_sql();      // ... and what when all of them were drawn?
 std::string twins_sql();             // which would pass for those of others?
+std::string read_logs_sql();         // who reads what a log file lists?
 std::string locks_sql();             // who takes a lock?
 std::string states_sql();            // who changes the tree of states, and moves versions in it?
+std::string edits_of_others_sql();   // ... and may he take these edits out of it?
+std::string check_editor_sql();      // ... or do anything there at all? (states_tables.cpp)
 std::string note_edited_sql();       // which tables were edited in a branch?
 std::string edited_tables_sql();     // the same, and the table that tells it
 std::string branch_edits_sql();      // who edits in a branch?

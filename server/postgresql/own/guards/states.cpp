@@ -7,26 +7,15 @@
 //
 // What somebody edits right now counts, too, and what he will in a state that is open: so nobody
 // else takes such a state away from a version, or gives it to one that others read.
+#include "own/guards/guards.h"
 #include "own/guards/parts.h"
 #include "own/session/entry_rights.h"
 #include "own/session/presence.h"
 
 namespace kob::store {
 
-std::string states_sql() {
+std::string edits_of_others_sql() {
   return R"(
--- Who asks whether he may change what all share sees what others have done by now, and they do no
--- more of it until his transaction ends. The library has this right already (Database::keep_others_off).
-CREATE OR REPLACE FUNCTION kob_store.kob_hold_present() RETURNS void LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF NOT kob_store.kob_sees_present() THEN
-    RAISE SQLSTATE 'KB007' USING MESSAGE = 'kob: the transaction doesn''t see what others have done '
-      'since it began', HINT = 'Begin it at the isolation level "read committed".';
-  END IF;
-  PERFORM pg_advisory_xact_lock(7040866);
-END $$;
-
 CREATE OR REPLACE FUNCTION kob_store.kob_check_edits(states bigint[], has_branches boolean,
   fate text) RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE users regclass;
@@ -47,14 +36,43 @@ BEGIN
       -- What lies beside a table may look as if a branch had edits there (kob_concerns).
       AND (NOT has_branches OR reg_id IN (SELECT t.reg_id FROM kob_store.kob_edited_tables t
           WHERE branch_id BETWEEN states[1] >> 40 AND states[2] >> 40))
-      AND CASE WHEN has_table_privilege(table_id, 'SELECT')
-          AND (fate = 'read' OR has_table_privilege(table_id, 'INSERT, UPDATE, DELETE')) THEN false
+      AND CASE WHEN )" +
+         may_use_sql("table_id",
+                     {"'SELECT'",
+                      "CASE fate WHEN 'read' THEN 'SELECT' ELSE 'INSERT, UPDATE, DELETE' END"}) +
+         R"( THEN false
         ELSE kob_store.kob_has_changes(reg_id, states) IS DISTINCT FROM false END
   LOOP
     RAISE insufficient_privilege USING MESSAGE =
       format('edits of %s would be %s, which this user may not %s', users, fate,
         CASE fate WHEN 'read' THEN fate ELSE 'change' END);
   END LOOP;
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_may_change_all() RETURNS boolean LANGUAGE plpgsql VOLATILE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF kob_store.kob_owns_store() THEN RETURN true; END IF;
+  PERFORM kob_store.kob_hold_present();
+  RETURN NOT EXISTS (SELECT 1 FROM kob_store.kob_registry
+    WHERE changes_id IS NOT NULL AND NOT )" +
+         may_use_sql("table_id", {"'SELECT'", "'INSERT, UPDATE, DELETE'"}) + R"();
+END $$;
+)";
+}
+
+std::string states_sql() {
+  return edits_of_others_sql() + R"(
+-- Who asks whether he may change what all share sees what others have done by now, and they do no
+-- more of it until his transaction ends. The library has this right already (Database::keep_others_off).
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_present() RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT kob_store.kob_sees_present() THEN
+    RAISE SQLSTATE 'KB007' USING MESSAGE = 'kob: the transaction doesn''t see what others have done '
+      'since it began', HINT = 'Begin it at the isolation level "read committed".';
+  END IF;
+  PERFORM pg_advisory_xact_lock(7040866);
 END $$;
 
 CREATE OR REPLACE FUNCTION kob_store.kob_line_of(state bigint) RETURNS SETOF bigint
@@ -84,16 +102,6 @@ BEGIN
         WHERE state_id = other AND parent_state_id < other), 0);
     END IF;
   END LOOP;
-END $$;
-
-CREATE OR REPLACE FUNCTION kob_store.kob_may_change_all() RETURNS boolean LANGUAGE plpgsql VOLATILE
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF kob_store.kob_owns_store() THEN RETURN true; END IF;
-  PERFORM kob_store.kob_hold_present();
-  RETURN NOT EXISTS (SELECT 1 FROM kob_store.kob_registry
-    WHERE changes_id IS NOT NULL AND NOT (has_table_privilege(table_id, 'SELECT')
-      AND has_table_privilege(table_id, 'INSERT, UPDATE, DELETE')));
 END $$;
 
 CREATE OR REPLACE FUNCTION kob_store.kob_check_end_of_states() RETURNS trigger LANGUAGE plpgsql

@@ -240,8 +240,8 @@ constexpr char kSides[] =
 // The table, and that with its changes in states.
 std::vector<std::string> tables_with_shapes(Session& s, const Layer& layer) {
   std::vector<std::string> tables = {quoted_table(view(layer.info.table))};
-  if (const VersionedPtr versions = versioned_table(s, view(layer.info.table)))
-    tables.push_back(versions->changes());
+  const VersionedPtr versions = versioned_table(s, view(layer.info.table));
+  if (versions && !versions->hides_rows) tables.push_back(versions->changes());
   return tables;
 }
 

@@ -1,6 +1,7 @@
 #include "own/rasters/raster_tables.h"
 
 #include "own/database/table_path.h"
+#include "own/guards/guards.h"
 #include "own/session/catalogue.h"
 #include "own/session/server_tables.h"
 #include "server/store/rasters/raster_columns.h"
@@ -12,10 +13,12 @@ namespace {
 
 // Of the table to which the images of a row's column belong. The questions are scalar: PostgreSQL
 // answers one by a key, for each row, where it would read all rasters for an EXISTS.
+std::string of_column(const std::string& row, const std::string& what) {
+  return "(SELECT " + what + " FROM kob_store.kob_raster_columns c WHERE c.column_id = " + row +
+         ".column_id)";
+}
 std::string may(const std::string& row, const char* rights) {
-  return "has_table_privilege((SELECT table_id FROM kob_store.kob_raster_columns c WHERE "
-         "c.column_id = " +
-         row + ".column_id), '" + rights + "')";
+  return of_column(row, may_use_sql("c.table_id", {rights}));
 }
 // A dump brings the numbers of transactions along, and another cluster comes to them once more. But
 // no transaction begins in the past.
@@ -28,10 +31,7 @@ std::string or_is_new(const std::string& band) {
 // A table may get row security when it has images already. Whoever writes there could give a row of
 // his the number of any image. So they are hidden from everybody from whom rows may be.
 std::string may_see(const std::string& row) {
-  return "(SELECT has_table_privilege(table_id, 'SELECT') AND NOT "
-         "row_security_active(table_id::oid) FROM kob_store.kob_raster_columns c WHERE "
-         "c.column_id = " +
-         row + ".column_id)";
+  return of_column(row, reads_all_sql("c.table_id"));
 }
 std::string of_band(const std::string& what) {
   return "(SELECT " + what +
@@ -40,26 +40,31 @@ std::string of_band(const std::string& what) {
 
 std::string guard(const std::string& table, const char* act, const std::string& condition) {
   const bool is_new = std::string_view(act) == "INSERT";
-  return std::string("CREATE POLICY kob_") + act + " ON " + table + " FOR " + act +
+  const std::string policy = std::string("kob_") + act + " ON " + table;
+  return "DROP POLICY IF EXISTS " + policy + ";CREATE POLICY " + policy + " FOR " + act +
          (is_new ? " WITH CHECK (" : " USING (") + condition + ");";
 }
 
-std::string guards_sql() {
+}  // namespace
+
+std::string raster_rights_sql() {
   const std::string rasters = "kob_rasters", bands = "kob_raster_bands", tiles = "kob_raster_tiles",
                     or_new = std::string(" OR ") + kIsNew;
   std::string sql = guard(rasters, "SELECT", may_see(rasters) + or_new) +
-                    guard(rasters, "INSERT", may(rasters, "INSERT, UPDATE")) +
-                    guard(rasters, "UPDATE", may(rasters, "INSERT, UPDATE, DELETE") + or_new) +
-                    guard(rasters, "DELETE", may(rasters, "UPDATE, DELETE") + or_new) +
+                    guard(rasters, "INSERT", may(rasters, "'INSERT, UPDATE'")) +
+                    guard(rasters, "UPDATE", may(rasters, "'INSERT, UPDATE, DELETE'") + or_new) +
+                    guard(rasters, "DELETE", may(rasters, "'UPDATE, DELETE'") + or_new) +
                     guard(bands, "SELECT", may_see(bands) + or_is_new(bands)) +
                     guard(tiles, "SELECT", of_band("true"));
   for (const char* act : {"INSERT", "UPDATE", "DELETE"})
-    sql += guard(bands, act, may(bands, "UPDATE") + or_is_new(bands)) +
-           guard(tiles, act, of_band(may("b", "UPDATE") + or_is_new("b")));
+    sql += guard(bands, act, may(bands, "'UPDATE'") + or_is_new(bands)) +
+           guard(tiles, act, of_band(may("b", "'UPDATE'") + or_is_new("b")));
   for (const std::string& table : {rasters, bands, tiles})
     sql += "ALTER TABLE " + table + " ENABLE ROW LEVEL SECURITY;";
   return sql;
 }
+
+namespace {
 
 // --- Images that go with their rows -------------------------------------------------------------
 
@@ -153,7 +158,9 @@ CREATE OR REPLACE FUNCTION kob_store.kob_has_rows(users regclass, column_name te
 RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE found bigint;
 BEGIN
-  IF row_security_active(users) OR NOT has_column_privilege(users, column_name, 'SELECT') THEN
+  IF row_security_active(users) OR NOT has_column_privilege(users, column_name, 'SELECT')
+    OR NOT kob_store.kob_may_use_part(users, 'SELECT')
+  THEN
     RETURN true;
   END IF;
   EXECUTE format('SELECT count(*) FROM (SELECT 1 FROM %s WHERE %I = $1 LIMIT $2) known',
@@ -202,7 +209,7 @@ BEGIN
   IF NOT kob_store.kob_has_rows(place.users, place.column_name, image, 1) THEN
     DELETE FROM kob_store.kob_rasters WHERE column_id = id AND raster_id = image;
   END IF;
-  IF NOT (has_table_privilege(place.users, 'SELECT') AND has_table_privilege(place.users, 'UPDATE, DELETE')) THEN
+  IF NOT (kob_store.kob_may_use(place.users, 'SELECT') AND kob_store.kob_may_use(place.users, 'UPDATE, DELETE')) THEN
     PERFORM kob_store.kob_end_unused(id, image);
   END IF;
 END $$;
@@ -291,7 +298,7 @@ std::string raster_tables_sql() {
          "ALTER TABLE kob_raster_tiles ALTER data SET STORAGE EXTERNAL;"
          "ALTER TABLE kob_rasters ADD COLUMN made xid8 DEFAULT pg_current_xact_id(), "
          "ADD COLUMN begun timestamptz DEFAULT now();" +
-         guards_sql() + kOwnTriggers + kFunctions + copied_images_sql() + kFirstIds;
+         kOwnTriggers + kFunctions + copied_images_sql() + kFirstIds;
 }
 
 int32_t make_raster_tables(Session& s) {

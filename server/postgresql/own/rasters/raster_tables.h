@@ -11,6 +11,8 @@
 namespace kob::store {
 
 std::string raster_tables_sql();
+// Who may do what with them.
+std::string raster_rights_sql();
 // The functions by which an image goes with its last row.
 std::string followed_rows_sql();
 // What becomes of an id that SQL puts into a row. Behind the tables.

@@ -90,15 +90,16 @@ int32_t open_catalogue(Session& s) {
     return status ? s.error(GXE_DBMS_ERROR, s.error_number, s.error_message) : status;
   }
   const Answer answer = s.database.ask_once(
-      "SELECT (SELECT max(release) FROM kob_formats), NOT rolsuper, pg_has_role(nspowner, "
-      "'USAGE'), nspacl IS NULL FROM pg_catalog.pg_namespace JOIN pg_catalog.pg_roles r ON r.oid = "
-      "nspowner WHERE nspname = "
-      "'kob_store'");
+      std::string("SELECT (SELECT max(release) FROM kob_formats), NOT rolsuper, "
+                  "pg_has_role(nspowner, 'USAGE'), NOT ") +
+      kHasRights +
+      " FROM pg_catalog.pg_namespace JOIN pg_catalog.pg_roles r ON r.oid = nspowner WHERE nspname "
+      "= 'kob_store'");
   if (!answer || !PQntuples(answer.get())) return s.dbms_error();
   const auto value = [&](int column) { return value_in(answer.get(), column); };
   const bool needs_rights = value(1) == "t",  // its owner, for what belongs to others
       owns_store = value(2) == "t", may_change = owns_store && !s.database.is_read_only(),
-             lacks_rights = value(3) == "t";  // as pg_dump -x leaves it
+             lacks_rights = value(3) == "t";
   if (value(0).empty()) {
     if (!may_change)
       return s.error(GXE_RELEASE_UNSUPPORTED, kMisuse,

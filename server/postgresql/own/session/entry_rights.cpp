@@ -1,6 +1,7 @@
 #include "own/session/entry_rights.h"
 
 #include "own/database/table_path.h"
+#include "own/guards/guards.h"
 #include "own/session/catalogue.h"
 #include "own/session/presence.h"
 #include "server/store/versions/access.h"
@@ -160,10 +161,13 @@ bool acts_for(Session& s, std::u16string_view owner) {
 
 // Where nothing is registered yet there is nobody to be kept from anything.
 bool has_tables(Session& s, bool to_change) {
-  Statement row = ask_catalogue(
-      s, std::string("SELECT count(*) = 0 OR bool_or(has_table_privilege(table_id, '") +
-             (to_change ? "" : "SELECT, ") + "INSERT, UPDATE, DELETE')) OR " + acts_for_sql("''") +
-             " FROM kob_registry");
+  Statement row =
+      ask_catalogue(s,
+                    "SELECT NOT EXISTS (SELECT 1 FROM kob_registry) OR EXISTS (SELECT 1 FROM "
+                    "kob_registry WHERE " +
+                        may_use_sql("table_id", {to_change ? "'INSERT, UPDATE, DELETE'"
+                                                           : "'SELECT, INSERT, UPDATE, DELETE'"}) +
+                        ") OR " + acts_for_sql("''"));
   return !row.ok() || !row.step() || row.number(0);
 }
 

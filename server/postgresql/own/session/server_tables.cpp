@@ -299,8 +299,8 @@ std::string first_format_sql() {
 // others, who have rights there, too: so these are no key.
 std::string second_format_sql() {
   return planned_sizes_sql() + grown_tables_sql() + held_tables_sql() + beside_tables_sql() +
-         archived_states_sql() + retyped_columns_sql() + leftovers_sql() + xml_tables_sql() +
-         makers_sql() + copy_raster_sql() + lost_images_sql() +
+         retyped_columns_sql() + leftovers_sql() + xml_tables_sql() + makers_sql() +
+         copy_raster_sql() + lost_images_sql() +
          "ALTER TABLE kob_store.kob_given_rights DROP CONSTRAINT IF EXISTS "
          "kob_given_rights_pkey;"
          // What entries were like that can't follow their table (foreign_changes.cpp).
@@ -314,17 +314,21 @@ std::string second_format_sql() {
 // stay while a column of any domain has their numbers. Nobody enters what keeps a dump from being
 // restored. Nobody goes by rows that only he doesn't see.
 std::string third_format_sql() {
-  return trust_sql() + asked_tables_sql() + followed_rows_sql() + share_rights_sql() +
-         write_history_sql() + default_history_sql() + entered_rows_sql() +
-         fulltext_functions_sql() + replaced_tables_sql() + concerned_tables_sql() +
-         followed_columns_sql() + edited_columns_sql() + shape_functions_sql() +
-         named_images_sql() + kFindTable + kNoteTable + check_given_sql() + exchanged_tables_sql();
+  return trust_sql() + asked_tables_sql() + entered_rows_sql() + fulltext_functions_sql() +
+         replaced_tables_sql() + concerned_tables_sql() + followed_columns_sql() +
+         edited_columns_sql() + shape_functions_sql() + named_images_sql() + kFindTable +
+         kNoteTable + check_given_sql() + exchanged_tables_sql();
 }
 
-// Words are found in Turkish, and roles in a Turkish database. Names that other programs have given
-// away and back are no longer missed (replaced_tables.h).
+// A schema that is closed to somebody closes what lies beside its tables, too, and what row
+// security hides in a table isn't shown there. Words are found in Turkish, and roles in a Turkish
+// database. Names that other programs have given away and back are no longer missed.
 std::string fourth_format_sql() {
-  return plain_words_sql() + bare_tables_sql() + any_language_sql() + replaced_names_sql();
+  return used_tables_sql() + check_editor_sql() + archived_states_sql() + reservations_sql() +
+         read_logs_sql() + check_raster_sql() + held_images_sql() + raster_rights_sql() +
+         followed_rows_sql() + kept_cells_rights_sql() + edits_of_others_sql() + locks_sql() +
+         share_rights_sql() + write_history_sql() + default_history_sql() + plain_words_sql() +
+         bare_tables_sql() + replaced_names_sql() + any_language_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
@@ -460,8 +464,8 @@ int32_t complete_store(Session& s) {
           return s.dbms_error();
         // Somebody else may have done it meanwhile.
         Statement row = s.database.prepare(
-            "SELECT (SELECT max(release) FROM kob_formats), nspacl IS NOT NULL FROM "
-            "pg_catalog.pg_namespace WHERE nspname = 'kob_store'");
+            std::string("SELECT (SELECT max(release) FROM kob_formats), ") + kHasRights +
+            " FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store'");
         if (!row.step()) return s.dbms_error();
         const auto format = static_cast<int32_t>(row.number(0));
         const bool has_rights = row.number(1) != 0;

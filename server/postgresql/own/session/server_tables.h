@@ -19,10 +19,15 @@ bool make_server_tables(Database& database);
 // had this one: stores with a smaller number were made by builds before it.
 inline constexpr int32_t kFirstFormat = 21;
 int32_t newest_format();
+// Of the row of kob_store in pg_namespace: may anybody but its owner use it? Not so after pg_dump
+// -x, nor when somebody has taken everybody's rights on all tables away.
+inline constexpr char kHasRights[] =
+    "(nspacl IS NOT NULL AND EXISTS (SELECT 1 FROM pg_catalog.pg_class c, aclexplode(relacl) WHERE "
+    "c.oid = to_regclass('kob_store.kob_formats') AND grantee <> relowner))";
 // A copy without rows, as pg_dump -s makes it, becomes a store in which nothing is registered.
 int32_t write_first_rows(Session& s);
-// Adds what the store lacks, for its owner: what later formats have, and everybody's rights, which a
-// dump may have left out. Fails while others work with it.
+// Adds what the store lacks, for its owner: what later formats have, and everybody's rights, which
+// a dump may have left out. Fails while others work with it.
 int32_t complete_store(Session& s);
 
 // For one of these tables with a column `table_name`: the entry follows that table (see

@@ -163,7 +163,8 @@ namespace {
 // have been refused.
 int32_t count_behind_rows(Session& s, const RowIdColumn& ids, int64_t last) {
   int64_t greatest = permissions_on(s, ids.table) & GX_SELECT_PRIVILEGE ? 0 : last;
-  if (const VersionedPtr versions = versioned_table(s, ids.table); versions && !greatest) {
+  if (const VersionedPtr versions = versioned_table(s, ids.table);
+      versions && !greatest && !versions->hides_rows) {
     Statement row =
         s.database.prepare("SELECT max(" + quoted(ids.name) + ") FROM " + versions->changes());
     greatest = row.step() ? row.number(0) : 0;

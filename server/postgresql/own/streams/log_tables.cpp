@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "own/database/table_path.h"
+#include "own/guards/guards.h"
 #include "own/session/catalogue.h"
 #include "own/session/entry_rights.h"
 #include "own/versions/versioned_tables.h"
@@ -105,9 +106,9 @@ int32_t check_maker(Session& s, const LogFile& log, std::u16string_view table) {
   if (log.id >= kFirstTemporaryLog) return GXE_SUCCESS;
   Statement row = ask_catalogue(
       s,
-      "SELECT made_by::text FROM kob_logfiles WHERE logfile_id = ? AND made_by::oid <> (SELECT "
-      "oid FROM pg_catalog.pg_roles WHERE rolname = current_user) AND NOT "
-      "has_table_privilege(made_by::oid, to_regclass(?)::oid, 'UPDATE, DELETE')");
+      "SELECT made_by::text FROM kob_logfiles WHERE logfile_id = ?1 AND made_by::oid <> (SELECT "
+      "oid FROM pg_catalog.pg_roles WHERE rolname = current_user) AND NOT " +
+          may_use_sql("to_regclass(?2)::oid", {"'UPDATE, DELETE'"}, "made_by::oid"));
   if (!row.bind(1, log.id).bind(2, quoted_table(table)).step())
     return row.is_done() ? int32_t{GXE_SUCCESS} : s.dbms_error();
   return s.error(GXE_NO_PERMISSION, sqlstate("42501"),

@@ -5,6 +5,7 @@
 
 #include "kob/statistics.h"
 #include "own/database/dialect.h"
+#include "own/guards/guards.h"
 #include "server/store/layers/stored_shape.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
@@ -66,8 +67,6 @@ CREATE TABLE kob_store.kob_kept_cells (
   num_rows bigint NOT NULL, counts bigint[] NOT NULL, sums numeric[] NOT NULL);
 CREATE INDEX kob_cells_of_table ON kob_store.kob_kept_cells (table_id, grid, level);
 ALTER TABLE kob_store.kob_kept_cells ENABLE ROW LEVEL SECURITY;
-CREATE POLICY kob_read ON kob_store.kob_kept_cells FOR SELECT
-  USING (has_table_privilege(table_id, 'SELECT') AND NOT row_security_active(table_id::oid));
 CREATE POLICY kob_write ON kob_store.kob_kept_cells
   USING (pg_has_role((SELECT relowner FROM pg_class WHERE oid = table_id), 'USAGE'));
 )";
@@ -155,14 +154,6 @@ BEGIN
         LEFT JOIN pg_attribute ON attrelid = relation AND attnum = named_place AND NOT attisdropped
         WHERE table_id = relation)) END
     FROM pg_trigger WHERE tgrelid = relation AND tgfoid = 'kob_store.kob_count_edit'::regproc);
-END $$;
-
-CREATE FUNCTION kob_store.kob_keeps_cells(relation regclass) RETURNS boolean
-LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  RETURN kob_store.kob_hears_edits(relation) AND has_table_privilege(relation, 'SELECT')
-    AND NOT row_security_active(relation::oid) AND EXISTS (SELECT 1 FROM kob_store.kob_cells
-      WHERE table_id = relation AND kept_since = kob_store.kob_heard_since(relation));
 END $$;
 
 -- Notes all rows of a table, and from now on each edit. False where that can't be. The triggers keep
@@ -284,6 +275,24 @@ std::string sum_sql(const CellStatistic& wanted, size_t place) {
 
 std::string kept_cells_sql() {
   return std::string(kGridFunctions) + kKeptCellsTable + counting_functions_sql();
+}
+
+// Everybody who may read a table sees how many rows it has where, and no table is asked about at
+// each cell.
+std::string kept_cells_rights_sql() {
+  return R"(
+DROP POLICY IF EXISTS kob_read ON kob_store.kob_kept_cells;
+CREATE POLICY kob_read ON kob_store.kob_kept_cells FOR SELECT USING (table_id::oid IN (
+  SELECT c.table_id::oid FROM kob_store.kob_cells c WHERE )" +
+         reads_all_sql("c.table_id") + R"());
+CREATE OR REPLACE FUNCTION kob_store.kob_keeps_cells(relation regclass) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN kob_store.kob_hears_edits(relation) AND )" +
+         reads_all_sql("relation") + R"( AND EXISTS (SELECT 1 FROM kob_store.kob_cells
+      WHERE table_id = relation AND kept_since = kob_store.kob_heard_since(relation));
+END $$;
+)";
 }
 
 std::string has_kept_cells(const Layer& layer) {

@@ -25,6 +25,8 @@
 namespace kob::store {
 
 std::string kept_cells_sql();
+// Who reads them, and for whom they count.
+std::string kept_cells_rights_sql();
 
 // The condition that kept cells count for a layer.
 std::string has_kept_cells(const Layer& layer);

@@ -46,6 +46,10 @@ std::string edits_sql(const std::string& role, const std::string& table) {
 // store may give all of that on, so that rights follow while the owner of the table is away. What
 // notes open transactions, 'N', is written by triggers alone, so nobody else has rights on it.
 //
+// Row security of the table hides nothing there. While it has some, changes and history have kinds
+// in small letters, and are only for those whom it doesn't concern: for each by himself, since no
+// role passes that on.
+//
 // Sequences are the user's own: what he has given there by hand is not taken back, "?".
 constexpr char kShare[] = R"( change record;
 BEGIN
@@ -77,6 +81,11 @@ BEGIN
           ELSE '{}' END::text[]) AS may, '' AS how FROM beside, given
       UNION SELECT beside.oid, kind, grantee, unnest('{INSERT,UPDATE,DELETE}'::text[]), ''
         FROM beside, editors WHERE kind = 'T'
+      UNION SELECT beside.oid, kind, grantee, unnest(CASE WHEN kind = 't' AND @
+          THEN '{SELECT,INSERT,UPDATE,DELETE}' ELSE '{SELECT}' END::text[]), ''
+        FROM beside, (SELECT oid FROM pg_roles WHERE rolbypassrls AND NOT rolsuper) free (grantee)
+        WHERE kind IN ('t', 'h') AND has_table_privilege(grantee, shared, 'SELECT')
+          AND NOT pg_has_role(grantee, relowner, 'USAGE') AND grantee NOT IN (TABLE administrator)
       UNION SELECT beside.oid, kind, a.oid, unnest(CASE kind WHEN 'S' THEN '{USAGE,SELECT,UPDATE}'
           ELSE '{SELECT,INSERT,UPDATE,DELETE}' END::text[]), ' WITH GRANT OPTION'
         FROM beside, administrator a WHERE a.oid <> relowner AND kind <> 'N'),
@@ -132,7 +141,8 @@ constexpr char kNote[] = R"(
 // What only a store has.
 constexpr char kOfStore[] = R"(
       UNION ALL
-      SELECT c.oid, 'T', c.relacl, c.relowner FROM kob_store.kob_registry
+      SELECT c.oid, CASE WHEN t.relrowsecurity THEN 't' ELSE 'T' END::"char", c.relacl, c.relowner
+        FROM kob_store.kob_registry
         JOIN pg_class t ON t.oid = table_id
         JOIN pg_class c ON (c.relnamespace = t.relnamespace OR c.oid = changes_id) AND c.relowner = t.relowner
           AND c.relname IN ('kob_v' || reg_id, 'kob_b' || reg_id)
@@ -144,7 +154,7 @@ constexpr char kOfStore[] = R"(
           AND c.relnamespace = (SELECT relnamespace FROM pg_class WHERE oid = changes_id))
         WHERE t.oid = shared
       UNION ALL
-      SELECT c.oid, 'H', c.relacl, c.relowner
+      SELECT c.oid, CASE WHEN t.relrowsecurity THEN 'h' ELSE 'H' END::"char", c.relacl, c.relowner
         FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
         JOIN pg_class t ON t.oid = table_id JOIN pg_class c ON c.oid = history_id
         WHERE table_id = shared AND c.relowner = t.relowner)";
@@ -296,6 +306,9 @@ bool let_rights_follow(Session& s, std::u16string_view table) {
 }
 
 // By the rules of kShare. Somebody else may do the same at this moment, and then it is done.
+//
+// Where a table has got row security nobody waits for its owner: a superuser, whose store it is,
+// can do it for whoever comes by.
 void take_back_rights(Session& s) {
   std::vector<std::u16string> tables;
   Statement row = ask_catalogue(
@@ -303,11 +316,15 @@ void take_back_rights(Session& s) {
       "SELECT DISTINCT table_name FROM kob_registry LEFT JOIN kob_archives USING (reg_id) JOIN "
       "pg_catalog.pg_class t ON t.oid = table_id JOIN pg_catalog.pg_class b ON b.oid IN "
       "(changes_id::oid, notes_id::oid, history_id::oid) AND b.relowner = t.relowner, "
-      "aclexplode(b.relacl) r "
-      "WHERE pg_has_role(t.relowner, 'USAGE') AND r.grantee <> b.relowner AND r.grantee <> (SELECT "
-      "nspowner FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store') AND NOT CASE WHEN "
+      "aclexplode(b.relacl) r, pg_catalog.pg_namespace store JOIN pg_catalog.pg_roles a ON a.oid = "
+      "store.nspowner WHERE store.nspname = 'kob_store' AND (pg_has_role(t.relowner, 'USAGE') OR "
+      "(t.relrowsecurity AND rolsuper AND has_schema_privilege(t.relnamespace, 'USAGE'))) AND "
+      "r.grantee <> b.relowner AND r.grantee <> a.oid AND NOT CASE WHEN "
       "b.oid = notes_id OR r.privilege_type NOT IN ('SELECT', 'INSERT', 'UPDATE', 'DELETE') THEN "
-      "false WHEN r.privilege_type = 'SELECT' THEN EXISTS (SELECT 1 FROM aclexplode(t.relacl) g "
+      "false WHEN t.relrowsecurity AND r.grantee NOT IN (SELECT oid FROM pg_catalog.pg_roles WHERE "
+      "rolbypassrls) THEN false WHEN t.relrowsecurity AND r.privilege_type = 'SELECT' THEN "
+      "has_table_privilege(r.grantee, t.oid, 'SELECT') WHEN r.privilege_type = 'SELECT' THEN "
+      "EXISTS (SELECT 1 FROM aclexplode(t.relacl) g "
       "WHERE g.grantee = r.grantee AND g.privilege_type = 'SELECT') ELSE b.oid = "
       "changes_id AND " +
           edits_sql("r.grantee", "t.oid") + " END");

@@ -399,7 +399,7 @@ SET search_path = pg_catalog, pg_temp AS $$
 DECLARE edits bigint[];
 BEGIN
   SELECT kob_store.kob_all_changes(reg_id) INTO edits FROM kob_store.kob_registry
-    WHERE changes_id = entries AND has_table_privilege(entries, 'SELECT');
+    WHERE changes_id = entries AND kob_store.kob_may_use(entries, 'SELECT');
   RETURN QUERY SELECT branch_id, max(moment) FROM kob_store.kob_branch_edits
       WHERE edit_id = ANY (edits) GROUP BY branch_id
     UNION ALL SELECT 0, min(edit) / -2147483648::float8 FROM unnest(edits) edit WHERE edit < 0

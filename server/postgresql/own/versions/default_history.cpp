@@ -130,6 +130,7 @@ BEGIN
   END IF;
 
   IF rows <> '' THEN
+    PERFORM kob_store.kob_check_shown(a.table_id);
     former := kob_store.kob_domains_in(a.history_id, columns);
     outdated := format('%s AND h.%I = ''9999-12-31'' AND NOT EXISTS (SELECT 1 FROM %s r (%s) WHERE r.%I = h.%5$I '
       'AND ROW(r.%6$s)::record *= ROW(h.%7$s)::record)', chosen, a.to_column, rows, array_to_string(columns, ', '),

@@ -297,6 +297,7 @@ BEGIN
     EXECUTE changed || format('ALTER COLUMN %I DROP DEFAULT', c.attname);
   END IF;
   IF c.is_constant OR NOT c.has_own THEN RETURN; END IF;
+  PERFORM kob_store.kob_check_shown(shared);
   EXECUTE format('UPDATE %s h SET %I = r.%2$I FROM %s r WHERE r.%I = h.%4$I', history, c.attname,
     shared, row_id);
   IF value <> '' THEN RETURN; END IF;
@@ -480,6 +481,15 @@ $$;
 )";
 
 constexpr char kNote[] = R"(
+-- A row that is hidden from who writes the history would look there like one that has gone.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_shown(shared regclass) RETURNS void LANGUAGE plpgsql STABLE AS $$
+BEGIN
+  IF row_security_active(shared::pg_catalog.oid) THEN
+    RAISE insufficient_privilege USING MESSAGE = format('row security hides rows of %s from %s, who writes its '
+      'history: ALTER TABLE %1$s NO FORCE ROW LEVEL SECURITY', shared, current_user);
+  END IF;
+END $$;
+
 -- That of an archive as it is now. Nothing is noted any more when another program has dropped the
 -- history, or the ids of the rows; nor of a table with versions while there are states: its rows change then only when the
 -- tree is tidied, and nobody sees a difference.
@@ -514,11 +524,13 @@ BEGIN
   IF NOT FOUND THEN RETURN 'SELECT'; END IF;
   IF is_given THEN
     PERFORM kob_store.kob_check_former_owner(registration);
-    IF NOT has_table_privilege(shared, 'SELECT') THEN  -- the commit will read the changed rows
+    -- The commit will read the changed rows.
+    IF NOT has_table_privilege(shared, 'SELECT') OR row_security_active(shared::oid) THEN
       RAISE insufficient_privilege USING MESSAGE = kob_store.kob_left_behind(registration);
     END IF;
   END IF;
   IF is_guest THEN PERFORM kob_store.kob_hold_beside(registration); END IF;
+  PERFORM kob_store.kob_check_shown(shared);  -- as with the commit
   IF has_new AND operation <> 'INSERT' THEN
     entries := kob_store.kob_former_values_sql(registration, operation);
   END IF;
@@ -565,7 +577,7 @@ END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_form_of_archive(registration bigint) RETURNS text
 LANGUAGE plpgsql AS $$
 BEGIN
-  RETURN (SELECT md5(ROW(8, table_id, rowid_place, history_id, notes_id, copied_from, copies,
+  RETURN (SELECT md5(ROW(9, table_id, rowid_place, history_id, notes_id, copied_from, copies,
       from_column, to_column, a.rowid_column, ARRAY(SELECT
         ROW(attrelid, attnum, attname, atttypid, atttypmod) FROM pg_attribute
         WHERE attrelid IN (table_id, history_id) AND attnum > 0 AND NOT attisdropped
@@ -635,6 +647,7 @@ BEGIN
       -- Whoever has changed the table, this runs with the rights of its owner.
       %10$s
       %13$s
+      PERFORM kob_store.kob_check_shown(%8$L::regclass);
       WITH gone AS (DELETE FROM %1$s WHERE tx = pg_current_xact_id() RETURNING ids)
         SELECT array_agg(DISTINCT id) INTO kob_ids FROM gone, unnest(gone.ids) id;
       IF kob_had_moment THEN

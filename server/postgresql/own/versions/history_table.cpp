@@ -253,8 +253,8 @@ ArchivedPtr let_read_history(Session& s, const ArchivedPtr& known) {
   const ArchivedPtr read = is_behind(s, *known) ? with_past_columns(s, *known) : known;
   const ArchivedTable& table = *read;
   Statement row = s.database.prepare(
-      "SELECT has_table_privilege(to_regclass(?1), 'SELECT') > "
-      "has_table_privilege(to_regclass(?2), "
+      "SELECT (has_table_privilege(to_regclass(?1), 'SELECT') AND NOT "
+      "row_security_active(to_regclass(?1)::oid)) > has_table_privilege(to_regclass(?2), "
       "'SELECT'), row_security_active(to_regclass(?1)::oid), (SELECT relowner FROM "
       "pg_catalog.pg_class WHERE oid = to_regclass(?1)) <> (SELECT relowner FROM "
       "pg_catalog.pg_class WHERE oid = to_regclass(?2))");

@@ -118,10 +118,20 @@ int32_t LockTable::on_connection(const std::function<int32_t()>& work) {
   return opened ? opened : work();
 }
 
+// SET ROLE changes the user of the session alone.
+std::u16string LockTable::tell_taker() {
+  constexpr char kUser[] = "SELECT current_user";
+  Statement worker = session_->prepare(kUser), taker = prepare(kUser);
+  if (!worker.step() || !taker.step() || worker.text(0) == taker.text(0)) return u"";
+  return u". " + taker.text(0) + u" takes the locks for " + worker.text(0) +
+         u" here: GX_connection_switch_to_proxy_session changes that, and SET ROLE doesn't";
+}
+
 // A failure is the session's, too: nobody goes on as if there were no locks, and the client hears
 // why.
 int32_t LockTable::tell(int32_t status) {
   Failure failure = std::exchange(failure_, {});
+  if (status && locks_ && failure.is("42501")) failure.message += tell_taker();
   if (status && failure) session_->note(std::move(failure));
   return status;
 }

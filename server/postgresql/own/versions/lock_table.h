@@ -65,6 +65,7 @@ class LockTable {
   int32_t check_presence(Database& locks);
   static bool make_table(Database& locks);
   int32_t failure(Failure failure);
+  std::u16string tell_taker();
 
   Failure failure_;  // of the present call, unless its status says all
 };

@@ -1,4 +1,6 @@
 // What the database itself has for tables with versions.
+#include "own/guards/guards.h"
+#include "own/guards/parts.h"
 #include "own/session/entry_rights.h"
 #include "own/versions/kept_columns.h"
 #include "own/versions/versioned_tables.h"
@@ -28,17 +30,6 @@ constexpr char kTables[] =
 // Whoever edits versions also tidies up after others. So the tree is changed by all who may change
 // any table, and read by the others.
 constexpr char kRights[] = R"(
-CREATE FUNCTION kob_store.kob_check_editor() RETURNS trigger LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF NOT EXISTS (SELECT 1 FROM kob_store.kob_registry
-      WHERE has_table_privilege(table_id, 'INSERT, UPDATE, DELETE'))
-    AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE')
-  THEN
-    RAISE insufficient_privilege USING MESSAGE = 'only who may change a table changes versions';
-  END IF;
-  RETURN NULL;
-END $$;
 CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_states
   FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_editor();
 CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_versions
@@ -108,9 +99,25 @@ CREATE TRIGGER kob_tell_end AFTER DELETE ON kob_store.kob_states
 
 }  // namespace
 
+std::string check_editor_sql() {
+  return R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_check_editor() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE )" +
+         may_use_sql("table_id", {"'INSERT, UPDATE, DELETE'"}) + R"()
+    AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE')
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only who may change a table changes versions';
+  END IF;
+  RETURN NULL;
+END $$;
+)";
+}
+
 std::string states_tables_sql() {
-  return std::string(kTables) + kRights + kLine + kFunctions + kCheckBase + kept_columns_sql() +
-         kTellStates;
+  return kTables + check_editor_sql() + kRights + kLine + kFunctions + kCheckBase +
+         kept_columns_sql() + kTellStates;
 }
 
 // A version is chosen by its name, or by "owner.name", either in double quotes or not.
@@ -152,7 +159,7 @@ CREATE OR REPLACE FUNCTION kob_store.kob_changing_states(changes regclass) RETUR
 LANGUAGE plpgsql VOLATILE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN QUERY SELECT unnest(kob_store.kob_all_changes(reg_id)) FROM kob_store.kob_registry
-    WHERE changes_id = changes AND has_table_privilege(changes, 'SELECT')
+    WHERE changes_id = changes AND kob_store.kob_may_use(changes, 'SELECT')
       AND reg_id NOT IN (SELECT reg_id FROM kob_store.kob_branch_tables);
 END $$;
 CREATE OR REPLACE VIEW kob.kob_mvtables_modified AS

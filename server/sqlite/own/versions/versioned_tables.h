@@ -45,6 +45,7 @@ struct VersionedTable {
   std::u16string name, row_id;
   std::vector<ColumnOfTable> columns;
   bool has_branches = false;
+  static constexpr bool hides_rows = false;  // whoever opens the file reads all
 
   std::string changes() const {
     return (has_branches ? "kob_b" : "kob_v") + std::to_string(registration);
