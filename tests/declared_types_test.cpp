@@ -221,6 +221,8 @@ TEST_F(DeclaredTypes, CompareBlanksOfBothSides) {
       {"x WHERE v IN (SELECT coalesce(k, t) FROM t, x)", 2},
       {"x WHERE v NOT IN (SELECT k FROM t WHERE id = 1)", 1},
       {"x WHERE v = (SELECT k FROM t WHERE id = 1) AND n > 1", 1},
+      {"x WHERE v = (SELECT min(k) FROM t)", 2},
+      {"(WITH y AS (SELECT v FROM x) SELECT k FROM t LEFT JOIN y ON v = k) z", 3},
       {"x WHERE t IN (SELECT k FROM t)", 1},
       {"t, x WHERE v IN (k, t)", 4},
       {"t, x WHERE v NOT IN (k, 'x')", 2},
@@ -268,8 +270,11 @@ TEST_F(DeclaredTypes, FindWhatHasOtherBlanksByIndexes) {
     const std::string plan = plan_of(statement);
     EXPECT_NE(plan.find(index), plan.npos) << statement << plan;
   }
-  // SQLite makes one by itself, as long as that finds all.
+  // Without one no row is read for another.
   ASSERT_EQ(run("CREATE TABLE y (v varchar(9))"), 0);
+  const std::string one = plan_of("SELECT v FROM y WHERE rowid = 5 AND v IN (SELECT k FROM t)");
+  EXPECT_EQ(one.find("kob_codes"), one.npos) << one;
+  // SQLite makes one by itself, as long as that finds all.
   ASSERT_EQ(run("INSERT INTO t (k) VALUES ('ab')"), 0);
   for (const char* from : {"t LEFT JOIN y ON v = k", "t LEFT JOIN (SELECT v FROM y) z ON k = v"}) {
     const std::string joined = "SELECT count(v) FROM " + std::string(from);
