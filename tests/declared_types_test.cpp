@@ -518,13 +518,13 @@ TEST_F(FormerTypes, AreThoseOfTheFirstAndTheLastRowsWithoutADeclaration) {
 TEST_F(FormerTypes, AreThoseOfTheValuesWhereOnlyOthersKnowTheWord) {
   run_elsewhere(
       "CREATE TABLE photos (id INTEGER PRIMARY KEY, image IMAGE, guid BINARY(16), price MONEY, "
-      "note "
-      "MEMO); INSERT INTO photos VALUES (1, x'ffd800', x'00', 3, 'a'), (2, x'ffd8', x'01', 4.5, "
-      "'7')");
+      "note MEMO, total NUMBER(10,2)); INSERT INTO photos VALUES (1, x'ffd800', x'00', 3, 'a', 5), "
+      "(2, x'ffd8', x'01', 4.5, '7', 6)");
   const std::pair<const char*, int32_t> kColumns[] = {{"image", GX_BLOB_TYPE},
                                                       {"guid", GX_BLOB_TYPE},
                                                       {"price", GX_FLOAT64_TYPE},
-                                                      {"note", GX_STRING_TYPE}};
+                                                      {"note", GX_STRING_TYPE},
+                                                      {"total", GX_FLOAT64_TYPE}};
   for (const auto& [column, type] : kColumns) EXPECT_EQ(type_of(column, "photos"), of(type));
   EXPECT_EQ(type_of("max(price)", "photos"), of(GX_FLOAT64_TYPE));
   ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT image FROM photos"), 0);
