@@ -424,6 +424,8 @@ TEST_F(Numeric, OfOtherProgramsHoldsWhatItIsGiven) {
   EXPECT_EQ(value("SELECT id FROM t WHERE x = 'n/a'"), "3");
   EXPECT_EQ(value("SELECT count(*) FROM t WHERE x <> ''"), "3");
   EXPECT_EQ(value("SELECT count(*) FROM t WHERE x < 'n/a'"), "refused");
+  run_elsewhere("UPDATE t SET x = '2021-01-0' || id");
+  EXPECT_EQ(value("SELECT count(*) FROM t WHERE x < '2021-01-03'"), "2");
 }
 
 // Other programs write rows that a trigger of a client copies.

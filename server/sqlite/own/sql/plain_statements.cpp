@@ -122,8 +122,8 @@ bool Comparison::take_marker(const Tokens& token) {
   if (!column_ || *token != "?" || !(is_equation || is_one_of({"<", "<=", ">", ">="})))
     return false;
   if (holds_numbers(column_->kob_type))
-    markers_.push_back({num_markers_, column_->name, false,
-                        is_equation ? question_for_texts(quoted(table_), column_->name) : ""});
+    markers_.push_back({num_markers_, column_->name, is_equation ? '=' : '<',
+                        question_for_texts(quoted(table_), column_->name, !is_equation)});
   return true;
 }
 
