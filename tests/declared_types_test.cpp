@@ -196,6 +196,9 @@ TEST_F(DeclaredTypes, CompareBlanks) {
   for (const char* same : {"k IN (SELECT k FROM x)", "k = 'ab '"})
     ASSERT_EQ(run(("DELETE FROM t WHERE " + std::string(same)).c_str()), 0) << same;
   EXPECT_EQ(number("SELECT count(*) FROM t"), 0);
+  ASSERT_EQ(run("INSERT INTO x VALUES ('gh ', 'gh')"), 0);
+  ASSERT_EQ(run("DELETE FROM x WHERE k = t"), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM x WHERE k = 'gh'"), 1);
 }
 
 // A varchar that a char(6) meets is compared without them, too, whichever stands first.

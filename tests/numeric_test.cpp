@@ -605,6 +605,8 @@ TEST_F(Numeric, HasSixDigitsOfAFloat4) {
   EXPECT_EQ(value(count + "t a JOIN t b ON b.id = 2 WHERE a.id = 1 AND a.lo + b.lo = a.hi"), "1");
   EXPECT_EQ(value(count + "t WHERE r IN (1.1)"), "0");
   EXPECT_EQ(value(count + "t WHERE r IN (1.1, 7)"), "1");
+  ASSERT_EQ(run("DELETE FROM t WHERE r IN (1.1, 7)"), 0);
+  EXPECT_EQ(value(count + "t"), "1");
 }
 
 TEST_F(Numeric, KeepsTheDigitsThatAreBoundBesideAFloat4) {
