@@ -196,6 +196,9 @@ TEST_F(DeclaredTypes, CompareBlanks) {
   for (const char* same : {"k IN (SELECT k FROM x)", "k = 'ab '"})
     ASSERT_EQ(run(("DELETE FROM t WHERE " + std::string(same)).c_str()), 0) << same;
   EXPECT_EQ(number("SELECT count(*) FROM t"), 0);
+  ASSERT_EQ(run("INSERT INTO x VALUES ('gh ', 'gh')"), 0);
+  ASSERT_EQ(run("DELETE FROM x WHERE k = t"), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM x WHERE k = 'gh'"), 1);
 }
 
 // A varchar that a char(6) meets is compared without them, too, whichever stands first.
@@ -221,6 +224,8 @@ TEST_F(DeclaredTypes, CompareBlanksOfBothSides) {
       {"x WHERE v IN (SELECT coalesce(k, t) FROM t, x)", 2},
       {"x WHERE v NOT IN (SELECT k FROM t WHERE id = 1)", 1},
       {"x WHERE v = (SELECT k FROM t WHERE id = 1) AND n > 1", 1},
+      {"x WHERE v = (SELECT min(k) FROM t)", 2},
+      {"(WITH y AS (SELECT v FROM x) SELECT k FROM t LEFT JOIN y ON v = k) z", 3},
       {"x WHERE t IN (SELECT k FROM t)", 1},
       {"t, x WHERE v IN (k, t)", 4},
       {"t, x WHERE v NOT IN (k, 'x')", 2},
@@ -268,8 +273,11 @@ TEST_F(DeclaredTypes, FindWhatHasOtherBlanksByIndexes) {
     const std::string plan = plan_of(statement);
     EXPECT_NE(plan.find(index), plan.npos) << statement << plan;
   }
-  // SQLite makes one by itself, as long as that finds all.
+  // Without one no row is read for another.
   ASSERT_EQ(run("CREATE TABLE y (v varchar(9))"), 0);
+  const std::string one = plan_of("SELECT v FROM y WHERE rowid = 5 AND v IN (SELECT k FROM t)");
+  EXPECT_EQ(one.find("kob_codes"), one.npos) << one;
+  // SQLite makes one by itself, as long as that finds all.
   ASSERT_EQ(run("INSERT INTO t (k) VALUES ('ab')"), 0);
   for (const char* from : {"t LEFT JOIN y ON v = k", "t LEFT JOIN (SELECT v FROM y) z ON k = v"}) {
     const std::string joined = "SELECT count(v) FROM " + std::string(from);
@@ -513,13 +521,13 @@ TEST_F(FormerTypes, AreThoseOfTheFirstAndTheLastRowsWithoutADeclaration) {
 TEST_F(FormerTypes, AreThoseOfTheValuesWhereOnlyOthersKnowTheWord) {
   run_elsewhere(
       "CREATE TABLE photos (id INTEGER PRIMARY KEY, image IMAGE, guid BINARY(16), price MONEY, "
-      "note "
-      "MEMO); INSERT INTO photos VALUES (1, x'ffd800', x'00', 3, 'a'), (2, x'ffd8', x'01', 4.5, "
-      "'7')");
+      "note MEMO, total NUMBER(10,2)); INSERT INTO photos VALUES (1, x'ffd800', x'00', 3, 'a', 5), "
+      "(2, x'ffd8', x'01', 4.5, '7', 6)");
   const std::pair<const char*, int32_t> kColumns[] = {{"image", GX_BLOB_TYPE},
                                                       {"guid", GX_BLOB_TYPE},
                                                       {"price", GX_FLOAT64_TYPE},
-                                                      {"note", GX_STRING_TYPE}};
+                                                      {"note", GX_STRING_TYPE},
+                                                      {"total", GX_FLOAT64_TYPE}};
   for (const auto& [column, type] : kColumns) EXPECT_EQ(type_of(column, "photos"), of(type));
   EXPECT_EQ(type_of("max(price)", "photos"), of(GX_FLOAT64_TYPE));
   ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT image FROM photos"), 0);

@@ -426,6 +426,8 @@ TEST_F(Numeric, OfOtherProgramsHoldsWhatItIsGiven) {
   EXPECT_EQ(value("SELECT id FROM t WHERE x = 'n/a'"), "3");
   EXPECT_EQ(value("SELECT count(*) FROM t WHERE x <> ''"), "3");
   EXPECT_EQ(value("SELECT count(*) FROM t WHERE x < 'n/a'"), "refused");
+  run_elsewhere("UPDATE t SET x = '2021-01-0' || id");
+  EXPECT_EQ(value("SELECT count(*) FROM t WHERE x < '2021-01-03'"), "2");
 }
 
 // Other programs write rows that a trigger of a client copies.
@@ -620,6 +622,8 @@ TEST_F(Numeric, HasSixDigitsOfAFloat4) {
   EXPECT_EQ(value(count + "t a JOIN t b ON b.id = 2 WHERE a.id = 1 AND a.lo + b.lo = a.hi"), "1");
   EXPECT_EQ(value(count + "t WHERE r IN (1.1)"), "0");
   EXPECT_EQ(value(count + "t WHERE r IN (1.1, 7)"), "1");
+  ASSERT_EQ(run("DELETE FROM t WHERE r IN (1.1, 7)"), 0);
+  EXPECT_EQ(value(count + "t"), "1");
 }
 
 TEST_F(Numeric, KeepsTheDigitsThatAreBoundBesideAFloat4) {

@@ -312,6 +312,8 @@ TEST_F(Sql, ComparesWhatItComputesWithTextsOfNumbers) {
             0);
   EXPECT_EQ(run("DELETE FROM p WHERE abs(n) < ?"), GXE_SUCCESS);
   EXPECT_EQ(number("SELECT count(*) FROM p"), 3);
+  EXPECT_EQ(run("DELETE FROM p WHERE CASE n WHEN 20 THEN '1' ELSE 2 END = 1"), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM p"), 2);
 }
 
 // SQLite itself takes '12,5' for greater than all numbers, and for 12 in a sum: a comma in a field

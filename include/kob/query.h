@@ -322,9 +322,9 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  * Texts of numbers are numbers beside these, in count(*) > '9' and fee * '1.19', and so are bound
  * ones. Both refuse others there, fee < '12,5' and name + ' (old)': write 12.5 and ||. But fee = ''
  * finds nothing in SQLite, and = and <> take what another program has left in such a column, 'n/a'
- * perhaps. Texts of a column in a SELECT, and those that SQLite computes, are greater than each
- * number, where PostgreSQL refuses them: so strftime('%Y', seen) > 2021 holds for all rows, and
- * EXTRACT(YEAR FROM seen) > 2021 for those that are meant.
+ * perhaps, as < does where it has nothing but texts. Texts of a column in a SELECT, and those that
+ * SQLite computes, are greater than each number, where PostgreSQL refuses them: so strftime('%Y',
+ * seen) > 2021 holds for all rows, and EXTRACT(YEAR FROM seen) > 2021 for those that are meant.
  */
 GX_API int32_t GX_queryinfo_set_where_clauseW(GX_QUERYINFO* query_info, const WChar* where_clause);
 GX_API int32_t GX_queryinfo_set_where_clause(GX_QUERYINFO* query_info, const char* where_clause);

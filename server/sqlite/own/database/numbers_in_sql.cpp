@@ -152,14 +152,14 @@ std::string why_no_number(std::string_view text, const NumberMarker& where) {
     return new_number(one, GX_FLOAT64_TYPE).why.empty();
   };
   // A field that nobody has filled in, which is equal to no number.
-  if (is_number(text) || (text.empty() && !where.unless.empty())) return {};
+  if (is_number(text) || (text.empty() && where.sign == '=')) return {};
   std::string with_point(text);
   std::ranges::replace(with_point, ',', '.');
   const bool is_truth = is_same_word(text, "true") || is_same_word(text, "false");
   return "'" + std::string(text) + "' beside " + where.beside + " is no number" +
          (is_number(with_point) ? ": write " + with_point
           : is_truth            ? ": write " + std::string(text)
-          : where.is_added      ? ": write || to join texts"
+          : where.sign == '+'   ? ": write || to join texts"
                                 : "");
 }
 

@@ -42,9 +42,9 @@ struct DateMarker {
 // for greater than all of them, or count with the digits in front.
 struct NumberMarker {
   int place = 0;
-  std::string beside;     // the number, as the statement has it
-  bool is_added = false;  // where somebody may want to join texts
-  std::string unless;     // a question: the column has texts all the same if it finds a row
+  std::string beside;  // the number, as the statement has it
+  char sign = 0;       // '=' of all equations, '+' where somebody may want to join texts
+  std::string unless;  // a question: the column has texts all the same if it finds a row
 };
 
 // A statement that SQLite gets in other words than the one who has asked for it.

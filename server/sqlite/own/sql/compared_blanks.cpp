@@ -95,6 +95,7 @@ class ComparedBlanks {
   Blanks blanks_of_null_if(const SqlExpression& e);
   std::optional<Meeting> meeting(const SqlExpression& a, const SqlExpression& b);
   const SqlTable* table_of(const SqlExpression& name);
+  bool makes_index();
   bool is_as_text(const SqlExpression& name);
   bool has_index(const SqlTable& table, const SqlExpression& name);
   bool is_run_once(const SqlExpression& select);
@@ -118,8 +119,11 @@ class ComparedBlanks {
 bool ComparedBlanks::may_be_padded(const SqlExpression& e) {
   if (e.kind == Kind::kCast) return is_padded(e.word);
   if (e.kind == Kind::kSelect) return may_be_padded(e.query->selects[0]->items[0].value);
+  const auto may_be = [this](const SqlExpression& one) { return may_be_padded(one); };
+  if (e.kind == Kind::kFunction)  // "max(town)", too
+    return gives_argument(e.word) && std::ranges::any_of(e.parts, may_be);
   if (e.kind != Kind::kName)
-    return std::ranges::any_of(sources(e), [this](const auto* one) { return may_be_padded(*one); });
+    return std::ranges::any_of(sources(e), [&](const auto* one) { return may_be(*one); });
   const std::string declared = types_.declaration(e);
   return declared.empty() ? !types_.holds_anything(e) : is_padded(declared);
 }
@@ -203,12 +207,21 @@ const SqlTable* ComparedBlanks::table_of(const SqlExpression& name) {
   return nullptr;
 }
 
+// Does SQLite make one by itself? Else the statement may need only some of the rows.
+bool ComparedBlanks::makes_index() {
+  Statement row = s_.database.prepare("EXPLAIN QUERY PLAN " + std::string(explained(text_.sql())));
+  while (row.step())
+    if (row.bytes(3).find("AUTOMATIC") != std::string_view::npos) return true;
+  return false;
+}
+
 // "parcels LEFT JOIN towns ON name = town", where no index has the names: SQLite makes one by
 // itself, but not of what is computed from them. As long as none has blanks at its end they are
 // compared as texts.
 bool ComparedBlanks::is_as_text(const SqlExpression& name) {
   const SqlTable* const table = is_kept_ ? nullptr : table_of(name);
-  if (!table || !is_left_joined(*table, *name.scope) || has_index(*table, name)) return false;
+  if (!table || !is_left_joined(*table, *name.scope) || has_index(*table, name) || !makes_index())
+    return false;
   const Statement row = s_.database.prepare(with_clause(name.scope->query) + "SELECT " +
                                             std::string(name.word) + from_clause(*name.scope));
   const Origin column = row.ok() ? row.origin(0) : Origin();
@@ -221,8 +234,8 @@ bool ComparedBlanks::is_as_text(const SqlExpression& name) {
 }
 
 bool ComparedBlanks::has_index(const SqlTable& table, const SqlExpression& name) {
-  if (table.query) return false;
-  const FoundTable found = found_table(s_, table);
+  const FoundTable found = table.query ? FoundTable() : found_table(s_, table);
+  if (found.schema.empty()) return false;  // a table expression
   Statement row = s_.database.prepare(
       "SELECT 1 FROM pragma_index_list(?1, ?2) AS of_table, pragma_index_info(of_table.name, ?2) "
       "AS of_index WHERE seqno = 0 AND of_index.name = ?3 COLLATE NOCASE");
@@ -251,7 +264,8 @@ bool ComparedBlanks::meet_by_index(const SqlExpression& comparison) {
       !is_demanded(comparison, *code.scope))
     return false;
   const SqlTable* const table = table_of(code);
-  if (!table || table->query || !is_run_once(towns)) return false;
+  if (!table || table->query || !(is_kept_ || has_index(*table, code)) || !is_run_once(towns))
+    return false;
   const std::string column = "kob_codes." + std::string(column_in(code.word)),
                     town = "kob_towns.town";
   const bool is_one = comparison.is("=");

@@ -125,8 +125,9 @@ std::string schema_of(Session& s, std::string_view name) {
   });
 }
 
-std::string question_for_texts(const std::string& table, std::string_view column) {
-  return "SELECT 1 FROM " + table + " WHERE " + quoted(from_utf8(column)) + " >= ''";
+std::string question_for_texts(const std::string& table, std::string_view column, bool alone) {
+  const std::string rows = "SELECT 1 FROM " + table + " WHERE " + quoted(from_utf8(column));
+  return rows + " >= ''" + (alone ? " AND NOT EXISTS (" + rows + " < '')" : "");
 }
 
 std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table,

@@ -95,8 +95,9 @@ struct DeclaredColumn {
 std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table,
                                              bool with_computed = false);
 
-// Finds a row where the column holds a text, whatever it is declared for. `table` is in quotes.
-std::string question_for_texts(const std::string& table, std::string_view column);
+// Finds a row where the column holds a text, whatever it is declared for; `alone`: unless there are
+// numbers, too. `table` is in quotes.
+std::string question_for_texts(const std::string& table, std::string_view column, bool alone);
 
 // All that SQL can name, in the order in which SQLite looks for a table without one.
 std::vector<std::string> schemas_in_order(Session& s);

@@ -174,8 +174,8 @@ class OtherTexts {
   void look_at(const SqlExpression& e);
   bool is_number(const SqlExpression& e);
   bool is_counted(const SqlExpression& e);
-  std::string question_for(const SqlExpression& e);
-  void want_number(const SqlExpression& given, const SqlExpression& beside, bool is_added,
+  std::string question_for(const SqlExpression& e, bool alone);
+  void want_number(const SqlExpression& given, const SqlExpression& beside, char sign,
                    std::string unless);
 
   Session& s_;
@@ -210,16 +210,17 @@ void OtherTexts::look_at(const SqlExpression& e) {
   visit_pairs(e, [&](const SqlExpression& a, const SqlExpression& b) {
     for (const auto& [given, beside] : {std::pair(&a, &b), std::pair(&b, &a)}) {
       if (!may_be_other(*given) || !is_number(*beside)) continue;
-      const std::string texts = is_equation ? question_for(*beside) : "";
+      // '2021-01-31' is compared with the texts of a column that has nothing else.
+      const std::string texts = question_for(*beside, !is_equation);
       // Nobody knows in which table those lie that a view may show.
       const bool may_show_texts = is_equation && beside->kind == Kind::kName && texts.empty();
-      if (!may_show_texts) want_number(*given, *beside, false, texts);
+      if (!may_show_texts) want_number(*given, *beside, is_equation ? '=' : '<', texts);
     }
   });
   if (!(is_arithmetic(e) || e.is("%")) || e.parts.size() != 2) return;
   for (const size_t i : {0, 1})
     if (may_be_other(e.parts[i]) && is_counted(e.parts[1 - i]))
-      want_number(e.parts[i], e.parts[1 - i], e.is("+"), "");
+      want_number(e.parts[i], e.parts[1 - i], e.is("+") ? '+' : '*', "");
 }
 
 // Whatever rows there are. Of a column its declaration tells that.
@@ -241,14 +242,14 @@ bool OtherTexts::is_counted(const SqlExpression& e) {
          (holds_numbers(type.kob_type) || has_letters(type.kob_type));
 }
 
-std::string OtherTexts::question_for(const SqlExpression& e) {
+std::string OtherTexts::question_for(const SqlExpression& e, bool alone) {
   const Origin column = types_.origin(e);
-  return column ? question_for_texts(quoted(column.table), to_utf8(column.column)) : "";
+  return column ? question_for_texts(quoted(column.table), to_utf8(column.column), alone) : "";
 }
 
-void OtherTexts::want_number(const SqlExpression& given, const SqlExpression& beside, bool is_added,
+void OtherTexts::want_number(const SqlExpression& given, const SqlExpression& beside, char sign,
                              std::string unless) {
-  NumberMarker where{given.place, std::string(beside.text), is_added, std::move(unless)};
+  NumberMarker where{given.place, std::string(beside.text), sign, std::move(unless)};
   if (given.kind == Kind::kMarker) {
     if (markers_.insert(&given).second) --others_[given.place];
     return wording_.numbers.push_back(std::move(where));

@@ -66,7 +66,7 @@ class Comparison {
   Comparison(std::string_view sql, const FoundTable& table, const std::vector<Written>& columns,
              std::vector<NumberMarker>* markers)
       : sql_(sql), table_(table), columns_(columns), markers_(*markers) {}
-  // False where one has ended that needs it.
+  // False where one needs it.
   bool take(const Tokens& token);
   bool is_clear() const { return !has_text_ || (has_other_ && !has_number_); }
 
@@ -83,6 +83,8 @@ class Comparison {
   bool has_text_ = false;                        // of no number
   bool has_number_ = false, has_other_ = false;  // columns
   bool is_between_ = false;                      // whose AND ends nothing
+  bool has_padded_ = false;
+  int num_columns_ = 0;
 };
 
 bool Comparison::take(const Tokens& token) {
@@ -95,7 +97,8 @@ bool Comparison::take(const Tokens& token) {
   const bool ends = token.is("OR") || (token.is("AND") && !std::exchange(is_between_, false));
   if (ends) {
     const bool was_clear = is_clear();
-    has_text_ = has_number_ = has_other_ = false;
+    has_text_ = has_number_ = has_other_ = has_padded_ = false;
+    num_columns_ = 0;
     column_ = nullptr;
     return was_clear;
   }
@@ -106,7 +109,10 @@ bool Comparison::take(const Tokens& token) {
   column_ = &*column;
   behind_column_ = token.end();
   (holds_numbers(column->kob_type) ? has_number_ : has_other_) = true;
-  return true;
+  // "code = name" goes by the blanks of both (compared_blanks.h), and "r IN (0.1, 5)" by 32 bits.
+  has_padded_ |= has_letters(column->kob_type) && column->size == kPadded;
+  ++num_columns_;
+  return column->kob_type != GX_FLOAT32_TYPE && !(has_padded_ && num_columns_ > 1);
 }
 
 // "fee < ?", and nothing else.
@@ -122,8 +128,8 @@ bool Comparison::take_marker(const Tokens& token) {
   if (!column_ || *token != "?" || !(is_equation || is_one_of({"<", "<=", ">", ">="})))
     return false;
   if (holds_numbers(column_->kob_type))
-    markers_.push_back({num_markers_, column_->name, false,
-                        is_equation ? question_for_texts(quoted(table_), column_->name) : ""});
+    markers_.push_back({num_markers_, column_->name, is_equation ? '=' : '<',
+                        question_for_texts(quoted(table_), column_->name, !is_equation)});
   return true;
 }
 
@@ -285,12 +291,10 @@ bool PlainStatement::take_condition() {
   bool is_behind_name = false;  // where a parenthesis has arguments
   // Where another column may have texts, as in "fee > paid".
   bool is_behind_order = false, is_between = false;
-  std::optional<Comparison> comparison;
-  if (sql_.find('\'', token_.begin()) != sql_.npos || sql_.find('?', token_.begin()) != sql_.npos)
-    comparison.emplace(sql_, table_, written_columns(s_, table_), &wording_.numbers);
+  Comparison comparison(sql_, table_, written_columns(s_, table_), &wording_.numbers);
   for (; token_; token_.next()) {
     const std::string_view word = *token_;
-    if (comparison && !comparison->take(token_)) return false;
+    if (!comparison.take(token_)) return false;
     if (kArithmetic.find(word[0]) != kArithmetic.npos || (word == "(" && is_behind_name))
       return false;
     constexpr std::string_view kBeforeLists[] = {"IN", "AND", "OR", "NOT", "BETWEEN"};
@@ -304,13 +308,14 @@ bool PlainStatement::take_condition() {
                       token_.is("BETWEEN") ||
                       (token_.is("AND") && std::exchange(is_between, false));
     if (!is_word) continue;
-    if (token_.is("SELECT") || token_.is("RETURNING") || names_date(word)) return false;
+    if (token_.is("SELECT") || token_.is("RETURNING") || token_.is("CASE") || names_date(word))
+      return false;
     const auto is_it = [name = dates.empty() ? "" : unquoted(word)](const auto& date) {
       return is_same_word(date.name, name);
     };
     if (std::ranges::any_of(dates, is_it)) return false;
   }
-  return !comparison || comparison->is_clear();
+  return comparison.is_clear();
 }
 
 }  // namespace

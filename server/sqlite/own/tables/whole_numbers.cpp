@@ -158,6 +158,13 @@ int32_t type_of_values(Session& s, const Origin& origin) {
   return type;
 }
 
+// "MONEY" and "NUMBER(10,2)", also as long as there are whole ones alone, or none.
+bool takes_fractions(std::string_view declaration) {
+  const size_t digits = std::min(declaration.find('('), declaration.size());
+  return is_one_of(declaration, {"MONEY", "SMALLMONEY", "CURRENCY"}) ||
+         type_of("numeric" + std::string(declaration.substr(digits))).decimal_digits > 0;
+}
+
 }  // namespace
 
 int64_t stamp_of_types(Session& s) {
@@ -169,7 +176,9 @@ DeclaredType type_of_column(Session& s, const Origin& origin, std::string_view d
   DeclaredType type = type_of(declaration);
   if (!origin) return type;
   if (!tells_type(declaration)) {
-    const int32_t found = type_of_values(s, origin);
+    int32_t found = type_of_values(s, origin);
+    if ((!found || holds_whole_numbers(found)) && takes_fractions(declaration))
+      found = GX_FLOAT64_TYPE;
     return found && found != GX_STRING_TYPE ? DeclaredType{found, 0} : type;
   }
   if (type.kob_type == GX_RASTER_TYPE) return {GX_INT32_TYPE, 0};
