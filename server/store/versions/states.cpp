@@ -260,8 +260,8 @@ int32_t merge(Session& s, int64_t parent, int64_t changes, int64_t* merged) {
     const std::string columns = names_in_changes(table), from = table.changes();
     return run_in_table(s, table.registration,
                         "INSERT INTO " + from + " (kob_state, kob_gone, " + columns + ") SELECT " +
-                            std::to_string(*merged) + ", kob_gone, " + columns + " FROM " + from +
-                            " v WHERE " + is_latest(table, kOnlyHere));
+                            table.written_state(*merged) + ", kob_gone, " + columns + " FROM " +
+                            from + " v WHERE " + is_latest(table, kOnlyHere));
   });
   return status ? status : close(s, *merged);
 }

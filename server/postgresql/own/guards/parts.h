@@ -28,6 +28,7 @@ std::string locks_sql();             // who takes a lock?
 std::string states_sql();            // who changes the tree of states, and moves versions in it?
 std::string note_edited_sql();       // which tables were edited in a branch?
 std::string edited_tables_sql();     // the same, and the table that tells it
+std::string edited_states_sql();     // ... and which were edited in a state?
 std::string branch_edits_sql();      // who edits in a branch?
 std::string check_raster_sql();      // who changes an image?
 std::string held_images_sql();       // ... and who keeps it for his rows?

@@ -298,9 +298,9 @@ std::string first_format_sql() {
 // A dump has numbers for roles that were dropped, and where it is restored they may be those of
 // others, who have rights there, too: so these are no key.
 std::string second_format_sql() {
-  return planned_sizes_sql() + grown_tables_sql() + bare_tables_sql() + held_tables_sql() +
-         beside_tables_sql() + archived_states_sql() + retyped_columns_sql() + leftovers_sql() +
-         xml_tables_sql() + makers_sql() + copy_raster_sql() + lost_images_sql() +
+  return planned_sizes_sql() + grown_tables_sql() + held_tables_sql() + beside_tables_sql() +
+         archived_states_sql() + retyped_columns_sql() + leftovers_sql() + xml_tables_sql() +
+         makers_sql() + copy_raster_sql() + lost_images_sql() +
          "ALTER TABLE kob_store.kob_given_rights DROP CONSTRAINT IF EXISTS "
          "kob_given_rights_pkey;"
          // What entries were like that can't follow their table (foreign_changes.cpp).
@@ -314,11 +314,16 @@ std::string second_format_sql() {
 // stay while a column of any domain has their numbers. Nobody enters what keeps a dump from being
 // restored. Nobody goes by rows that only he doesn't see.
 std::string third_format_sql() {
-  return trust_sql() + asked_tables_sql() + followed_rows_sql() + share_rights_sql() +
-         write_history_sql() + default_history_sql() + entered_rows_sql() +
-         fulltext_functions_sql() + replaced_tables_sql() + concerned_tables_sql() +
-         followed_columns_sql() + edited_columns_sql() + shape_functions_sql() +
-         named_images_sql() + kFindTable + kNoteTable + check_given_sql() + exchanged_tables_sql();
+  return trust_sql() + followed_rows_sql() + share_rights_sql() + write_history_sql() +
+         default_history_sql() + entered_rows_sql() + fulltext_functions_sql() +
+         replaced_tables_sql() + concerned_tables_sql() + followed_columns_sql() +
+         edited_columns_sql() + shape_functions_sql() + named_images_sql() + kFindTable +
+         kNoteTable + check_given_sql() + exchanged_tables_sql();
+}
+
+// The store knows which state has edited which table.
+std::string fourth_format_sql() {
+  return bare_tables_sql() + edited_states_sql() + asked_tables_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
@@ -336,6 +341,7 @@ constexpr Addition kAdditions[] = {
     {kFirstFormat, "Format 21 of the store", first_format_sql},
     {22, "Format 22 of the store", second_format_sql},
     {23, "Format 23 of the store", third_format_sql},
+    {24, "Format 24 of the store", fourth_format_sql},
 };
 
 // Where an administrator publishes all tables of the database, PostgreSQL changes rows only in
