@@ -17,7 +17,7 @@ TEST_F(PostgresqlAdministrators, KeepTheTriggersOfTheStoreToThemselves) {
   EXPECT_EQ(store_.psql("SELECT string_agg(proname, ' ' ORDER BY proname) FROM pg_proc WHERE "
                         "pronamespace = 'kob_store'::regnamespace AND prorettype = "
                         "'trigger'::regtype AND has_function_privilege('public', oid, 'EXECUTE')"),
-            "kob_check_base kob_count_edit kob_follow_row kob_note_edited");
+            "kob_check_base kob_count_edit kob_follow_row kob_note_edited kob_note_others");
   // What everybody may call with their rights. Who adds something here asks what a stranger could
   // do by it, with any argument, and in any transaction.
   EXPECT_EQ(store_.psql("SELECT string_agg(proname, ' ' ORDER BY proname) FROM pg_proc WHERE "
@@ -25,7 +25,7 @@ TEST_F(PostgresqlAdministrators, KeepTheTriggersOfTheStoreToThemselves) {
                         "has_function_privilege('public', oid, 'EXECUTE')"),
             "kob_all_changes kob_analyze_as_store kob_changed_in kob_count_edit kob_end_unused "
             "kob_follow_as_store kob_follow_locks kob_follow_names "
-            "kob_has_changes kob_hold_schemas kob_hold_writing "
+            "kob_has_changes kob_hold_schemas kob_hold_writing kob_outdated_histories "
             "kob_pass_moment kob_runs_nothing kob_share_as_administrator kob_take_moment "
             "kob_write_as_store");
   // Nor does he keep schemas from another name in which he changes nothing.

@@ -48,6 +48,25 @@ class PostgresqlBranches : public kob::test::Branches {
   }
 };
 
+// However many other tables there are: somebody may have locked them for long.
+TEST_F(PostgresqlBranches, NeedNoTablesThatTheyLeaveAlone) {
+  ASSERT_EQ(run("CREATE TABLE roads (name varchar(20))"), 0);
+  ASSERT_EQ(register_table(handle_, "roads", "id"), 0);
+  ASSERT_EQ(GX_registration_get_info(handle_, "roads", registration_), 0);
+  give_branches();
+  GX_BRANCHINFO branch = make_branch(u"draft");
+  ASSERT_EQ(work_in(branch.branch_id), 0);
+  ASSERT_EQ(update(0, 1, {100, 10}), 0);
+  GX_CONNECTION* const other = new_connection();
+  ASSERT_EQ(GX_connection_start_transaction(other), 0);
+  ASSERT_EQ(run(other, "LOCK TABLE roads, kob_b2"), 0);
+  EXPECT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0) << last_error();
+  EXPECT_EQ(read_branch(branch.branch_id).at(1).n, 100);
+  branch = info(branch.branch_id);
+  EXPECT_EQ(GX_branch_delete(handle_, &branch), 0) << last_error();
+  GX_connection_free(other);
+}
+
 // Rows without such an id are no failure: there are none.
 TEST_F(PostgresqlBranches, TakeIdsThatNoRowCanHave) {
   const GX_BRANCHINFO branch = make_branch(u"work");

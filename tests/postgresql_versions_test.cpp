@@ -557,6 +557,41 @@ TEST_F(PostgresqlVersions, AreTidiedWhileOthersEdit) {
   GX_connection_free(other);
 }
 
+// However many other tables there are: somebody may have locked them for long.
+TEST_F(PostgresqlVersions, AreMergedAndTidiedWithoutTablesThatTheyLeaveAlone) {
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
+  give_versions();
+  ASSERT_EQ(run("CREATE TABLE roads (name varchar(20))"), 0);
+  ASSERT_EQ(register_table(handle_, "roads", "id", GX_ROWID_ENGINE, true), 0);
+  ASSERT_EQ(kob::test::archive_table(handle_, "roads", "roads_past"), 0);
+  const auto publish = [&](int64_t state) {
+    EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+    return GX_version_change_state64(handle_, version_, state);
+  };
+  const int64_t first = edit(0);
+  ASSERT_EQ(GX_state_close64(handle_, first), 0);
+  ASSERT_EQ(publish(first), 0);
+  const int64_t mine = edit(first), theirs = edit(first);
+  ASSERT_EQ(update(mine, a, {3, 30}), 0);
+  // With an edit that is undone goes the note that its state has any.
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(update(theirs, b, {5, 50}), 0);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  ASSERT_EQ(update(theirs, b, {4, 40}), 0);
+  for (const int64_t state : {mine, theirs}) ASSERT_EQ(GX_state_close64(handle_, state), 0);
+  GX_CONNECTION* const other = new_connection();
+  ASSERT_EQ(GX_connection_start_transaction(other), 0);
+  ASSERT_EQ(run(other, "LOCK TABLE roads, roads_past, kob_v2"), 0);
+  EXPECT_EQ(publish(mine), 0);
+  ASSERT_EQ(GX_state_merge64(handle_, mine, theirs, state_), 0) << last_error();
+  const int64_t merged = state_->state_id;
+  EXPECT_EQ(publish(merged), 0) << last_error();
+  EXPECT_EQ(GX_state_delete64(handle_, theirs), 0) << last_error();
+  EXPECT_EQ(GX_state_compress_tree(handle_), 0) << last_error();
+  EXPECT_EQ(read(merged), (Rows{{a, {3, 30}}, {b, {4, 40}}}));
+  GX_connection_free(other);
+}
+
 // Rows that come in blocks are copied, each with the state, which is asked for once.
 TEST_F(PostgresqlVersions, TakeRowsInBlocks) {
   ASSERT_EQ(run("CREATE TABLE lots (n integer, name varchar(20))"), 0);

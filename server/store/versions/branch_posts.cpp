@@ -219,6 +219,18 @@ int32_t reconcile_table(Session& s, const TableName& name, const GX_BRANCHINFO& 
   });
 }
 
+static int32_t post_chosen(Session& s, const Branch& branch, int32_t registration,
+                           const std::vector<int64_t>& ids) {
+  VersionedPtr table;
+  for (const VersionedPtr& known : versioned_tables(s))
+    if (known->registration == registration && known->has_branches && !known->columns.empty())
+      table = known;
+  if (table)
+    if (int32_t status = take_edited_table(s, branch.id(), &table)) return status;
+  if (!table) return why_not_found(s, GXE_TABLE_NOT_MULTIBRANCH);
+  return told_with_table(s, table->name, post(s, *table, branch, choose_rows(s, *table, ids)));
+}
+
 void post_rows(Session& s) {
   const Argument<GX_BRANCHINFO> given(s);
   std::map<int32_t, std::vector<int64_t>> rows;
@@ -231,14 +243,10 @@ void post_rows(Session& s) {
   }
   const Argument<GivenMoment> moment(s);
   s.answer(post_whole(s, given.get(), moment.get().day, [&](const Branch& branch) {
-    size_t num_found = 0;
-    const int32_t status = for_each_multibranch(s, branch.id(), [&](const VersionedTable& table) {
-      const auto chosen = rows.find(table.registration);
-      if (chosen == rows.end()) return GXE_SUCCESS;
-      ++num_found;
-      return post(s, table, branch, choose_rows(s, table, chosen->second));
-    });
-    return status || num_found == rows.size() ? status : int32_t{GXE_TABLE_NOT_MULTIBRANCH};
+    int32_t status = GXE_SUCCESS;
+    for (const auto& [registration, ids] : rows)
+      if (!status) status = post_chosen(s, branch, registration, ids);
+    return status;
   }));
 }
 

@@ -50,12 +50,11 @@ inline std::string choose_rows(Session& s, const VersionedTable& table, std::vec
 // GXE_TABLE_NOT_MULTIBRANCH for another one.
 int32_t find_multibranch(Session& s, std::u16string_view table, VersionedPtr* found);
 
-// Those that a branch may have changed. One without columns was dropped by another program.
+// Those that a branch has changed. One without columns was dropped by another program.
 template <class Change>
 int32_t for_each_multibranch(Session& s, int32_t branch, Change&& change) {
-  const std::vector<VersionedPtr> tables = versioned_tables(s);
-  for (VersionedPtr table : tables) {
-    if (!table->has_branches || table->columns.empty()) continue;
+  for (VersionedPtr table : edited_tables(s, branch)) {
+    if (table->columns.empty()) continue;
     if (int32_t status = take_edited_table(s, branch, &table)) return status;
     if (!table) continue;
     if (int32_t status = told_with_table(s, table->name, change(*table))) return status;

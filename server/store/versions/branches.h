@@ -76,6 +76,8 @@ int32_t settle_changes(Session& s, double wanted = 0);
 int32_t show_edit(Session& s);
 // The id of the one that was entered just now.
 int64_t last_edit(Session& s, int32_t branch);
+// The tables in which a named branch has edits, perhaps with a few others.
+std::vector<VersionedPtr> edited_tables(Session& s, int32_t branch);
 // Before a command works with what the branch has edited in a table: that gets the columns which
 // another program has given the table since. Null for one that is no concern of the command, since
 // the branch has not changed it, and the user may not.

@@ -2,6 +2,7 @@
 #ifndef KOB_SERVER_STORE_VERSIONS_HELD_STATES_H_
 #define KOB_SERVER_STORE_VERSIONS_HELD_STATES_H_
 
+#include <memory>
 #include <string>
 #include <unordered_set>
 #include <vector>
@@ -35,9 +36,14 @@ int32_t give_up_state(Session& s, int64_t state);
 int32_t keep_editors_off(Session& s, const std::vector<int64_t>& states,
                          std::unordered_set<int64_t>* edited);
 
-// A table with versions that is no concern of the command at work: its user may not change it, and
-// what line 2 has (Lines) did not, either.
 struct VersionedTable;
+using VersionedPtr = std::shared_ptr<const VersionedTable>;
+
+// The tables with versions that line 2 (Lines) has changed, perhaps with a few others. So whoever
+// works on states needs no longer where there are many tables.
+std::vector<VersionedPtr> changed_tables(Session& s);
+// One that is no concern of the command at work: its user may not change it, and what line 2 has
+// did not, either.
 bool can_leave_out(Session& s, const VersionedTable& table);
 // Another program has changed columns of tables that line 2 has changed: their edits get the same
 // ones, before they are copied.
@@ -49,8 +55,7 @@ struct KeptEdits {
   std::unordered_set<int32_t> tables;  // their registrations
   Failure why;                         // of the first one
 };
-int32_t find_kept_edits(Session& s, const VersionedTable& table, const std::vector<int64_t>& states,
-                        KeptEdits* kept);
+int32_t find_kept_edits(Session& s, const std::vector<int64_t>& states, KeptEdits* kept);
 // For lists of tables that nobody has named: has it a change of which this condition holds? Nobody
 // hears of those that he may not read.
 bool is_changed(Session& s, const VersionedTable& table, const std::string& where);

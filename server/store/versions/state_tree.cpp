@@ -51,7 +51,8 @@ int32_t join_states(Session& s, const Line& ids, int64_t parent, const KeptEdits
                         "DELETE FROM " + changes + " AS v WHERE " + table.sees(kHere, "v") +
                             " AND EXISTS (SELECT 1 FROM " + changes + " w WHERE w." + id + " = v." +
                             id + " AND w.kob_state > v.kob_state AND " + table.sees(kHere, "w") +
-                            "); UPDATE " + changes + " SET kob_state = " + last +
+                            "); UPDATE " + changes +
+                            " SET kob_state = " + table.written_state(ids.back()) +
                             " WHERE kob_state <> " + last + " AND " + table.sees(kHere));
   };
   if (int32_t status = for_each_multiversion(s, join, kept)) return status;

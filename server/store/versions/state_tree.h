@@ -31,12 +31,11 @@ int32_t find_state(Session& s, int64_t id, State* state);
 int64_t only_child(Session& s, int64_t id);
 bool has_version(Session& s, int64_t id);
 
-// All tables with versions that concern the command at work.
+// All tables with versions that concern the command at work, which has changes of line 2 to do.
 template <class Change>
 int32_t for_each_multiversion(Session& s, Change&& change, const KeptEdits& kept = {}) {
-  const std::vector<VersionedPtr> tables = versioned_tables(s);
-  for (const VersionedPtr& table : tables) {
-    if (table->has_branches || kept.tables.contains(table->registration)) continue;
+  for (const VersionedPtr& table : changed_tables(s)) {
+    if (kept.tables.contains(table->registration)) continue;
     if (can_leave_out(s, *table)) continue;
     if (int32_t status = told_with_table(s, table->name, change(*table))) return status;
   }

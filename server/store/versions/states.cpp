@@ -2,6 +2,7 @@
 #include "server/store/versions/states.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <ctime>
 #include <unordered_set>
@@ -234,18 +235,13 @@ int32_t trim(Session& s, int64_t low, int64_t high) {
 // --- Merging ---
 
 // What both have changed, unless it has gone on both sides.
-bool has_conflicts(Session& s) {
-  bool found = false;
-  for_each_multiversion(s, [&](const VersionedTable& table) {
-    for (const int32_t type : {3, 4, 6})
-      found = found ||
-              !numbers_in_table(s, table.registration,
-                                "SELECT 1 AS found FROM (" +
-                                    differing_rows(table, kOfCommand, type) + ") differing LIMIT 1")
-                   .empty();
-    return GXE_SUCCESS;
+bool has_conflicts(Session& s, const VersionedTable& table) {
+  return std::ranges::any_of(std::array{3, 4, 6}, [&](int32_t type) {
+    return !numbers_in_table(s, table.registration,
+                             "SELECT 1 AS found FROM (" + differing_rows(table, kOfCommand, type) +
+                                 ") differing LIMIT 1")
+                .empty();
   });
-  return found;
 }
 
 int32_t merge(Session& s, int64_t parent, int64_t changes, int64_t* merged) {
@@ -254,14 +250,14 @@ int32_t merge(Session& s, int64_t parent, int64_t changes, int64_t* merged) {
   if (state.is_open()) return GXE_PARENT_STATE_OPEN;
   if (int32_t status = take_lines(s, changes, parent)) return status;
   if (int32_t status = let_edits_follow(s)) return status;
-  if (has_conflicts(s)) return GXE_ROWS_UPDATED_SINCE_RECONCILE;
   if (int32_t status = make_state(s, parent, merged)) return status;
-  const int32_t status = for_each_multiversion(s, [&](const VersionedTable& table) {
+  const int32_t status = for_each_multiversion(s, [&](const VersionedTable& table) -> int32_t {
+    if (has_conflicts(s, table)) return GXE_ROWS_UPDATED_SINCE_RECONCILE;
     const std::string columns = names_in_changes(table), from = table.changes();
     return run_in_table(s, table.registration,
                         "INSERT INTO " + from + " (kob_state, kob_gone, " + columns + ") SELECT " +
-                            std::to_string(*merged) + ", kob_gone, " + columns + " FROM " + from +
-                            " v WHERE " + is_latest(table, kOnlyHere));
+                            table.written_state(*merged) + ", kob_gone, " + columns + " FROM " +
+                            from + " v WHERE " + is_latest(table, kOnlyHere));
   });
   return status ? status : close(s, *merged);
 }

@@ -143,11 +143,7 @@ struct Tidied {
 int32_t find_kept_edits(Session& s, const Tree& tree, KeptEdits* kept) {
   Line all;
   for (const auto& [id, state] : tree.states) all.push_back(id);
-  for (const VersionedPtr& table : versioned_tables(s))
-    if (!table->has_branches && !all.empty())
-      if (int32_t status = find_kept_edits(s, *table, all, kept))
-        return told_with_table(s, table->name, status);
-  return GXE_SUCCESS;
+  return all.empty() ? GXE_SUCCESS : find_kept_edits(s, all, kept);
 }
 
 // What the owner of a table demands of its edits may refuse these. Then the chain stays as it is,

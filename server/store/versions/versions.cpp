@@ -192,8 +192,8 @@ int32_t alter(Session& s, const GX_VERSIONINFO& given) {
 int32_t check_edits_of_others(Session& s, const GX_VERSIONINFO& version, int64_t state) {
   if (is_same_name(view(version.owner), user_of(s))) return GXE_SUCCESS;
   if (int32_t status = take_lines(s, version.state_id, state)) return status;
-  for (const VersionedPtr& table : versioned_tables(s))
-    if (!table->has_branches && has_edits_of_others(s, *table))
+  for (const VersionedPtr& table : changed_tables(s))
+    if (has_edits_of_others(s, *table))
       return s.error(
           GXE_NO_PERMISSION, kMisuse,
           u"the version would lose edits of " + table->name + u", which this user may not change");

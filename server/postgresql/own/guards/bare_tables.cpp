@@ -184,7 +184,7 @@ BEGIN
   SELECT format('the trigger "%s"', tgname) INTO strange FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
     WHERE tgrelid = relation AND NOT tgisinternal
       AND NOT (pronamespace = 'kob_store'::regnamespace
-        AND proname IN ('kob_check_base', 'kob_note_edited', 'kob_count_edit'))
+        AND proname IN ('kob_check_base', 'kob_note_edited', 'kob_note_others', 'kob_count_edit'))
       AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry own
         WHERE table_id = relation AND NOT kob_store.kob_is_noted(reg_id)
           AND format('kob_store.kob_is_noted(%L::bigint)', reg_id)

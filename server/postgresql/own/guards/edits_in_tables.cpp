@@ -56,7 +56,13 @@ BEGIN
   SELECT changes_id, CASE relname WHEN 'kob_b' || reg_id THEN 'BETWEEN (%2$s)[1] AND (%2$s)[2]'
       ELSE '= ANY (%2$s)' END INTO changes, chosen
     FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration;
-  IF NOT FOUND OR cardinality(states) = 0 THEN RETURN false; END IF;
+  IF NOT FOUND OR cardinality(states) = 0
+    -- Most have none, and to look into the table takes a hundred times as long.
+    OR chosen LIKE '=%' AND kob_store.kob_sees_present()
+      AND registration NOT IN (SELECT kob_store.kob_tables_edited_in(states))
+  THEN
+    RETURN false;
+  END IF;
   RETURN cardinality(kob_store.kob_ask_table(changes,
     'SELECT ARRAY[1] FROM ONLY %s WHERE kob_state ' || chosen || ' LIMIT 1', states, true)) > 0;
 END $$;

@@ -56,7 +56,7 @@ END $$;
 }
 
 // PostgreSQL asks for the right to a trigger's function only when the trigger is made. Of the
-// store's, owners of tables make four. The others do for their own tables what a row tells them,
+// store's, owners of tables make five. The others do for their own tables what a row tells them,
 // and some with the rights of the owner of the store.
 std::string withheld_triggers_sql() {
   return R"(
@@ -64,7 +64,8 @@ DO $$ BEGIN EXECUTE (SELECT format('REVOKE EXECUTE ON FUNCTION %s FROM PUBLIC',
       string_agg(oid::regprocedure::text, ', '))
     FROM pg_catalog.pg_proc WHERE pronamespace = 'kob_store'::regnamespace
       AND prorettype = 'trigger'::regtype
-      AND proname NOT IN ('kob_check_base', 'kob_note_edited', 'kob_follow_row', 'kob_count_edit')); END $$;
+      AND proname NOT IN ('kob_check_base', 'kob_note_edited', 'kob_note_others', 'kob_follow_row',
+        'kob_count_edit')); END $$;
 )";
 }
 

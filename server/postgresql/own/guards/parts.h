@@ -33,6 +33,7 @@ std::string edits_of_others_sql();   // ... and may he take these edits out of i
 std::string check_editor_sql();      // ... or do anything there at all? (states_tables.cpp)
 std::string note_edited_sql();       // which tables were edited in a branch?
 std::string edited_tables_sql();     // the same, and the table that tells it
+std::string edited_states_sql();     // ... and which were edited in a state?
 std::string branch_edits_sql();      // who edits in a branch?
 std::string check_raster_sql();      // who changes an image?
 std::string held_images_sql();       // ... and who keeps it for his rows?

@@ -224,7 +224,7 @@ REVOKE UPDATE ON kob_store.kob_logfile_data FROM PUBLIC;
 REVOKE UPDATE ON kob_store.kob_raster_tiles FROM PUBLIC;  -- a tile stays in its band
 GRANT UPDATE (pixels, data) ON kob_store.kob_raster_tiles TO PUBLIC;
 REVOKE UPDATE (session) ON kob_store.kob_locks FROM PUBLIC;  -- a lock stays in the one that took it
-REVOKE UPDATE, DELETE ON kob_store.kob_edited_tables FROM PUBLIC;
+REVOKE UPDATE, DELETE ON kob_store.kob_edited_tables, kob_store.kob_edited_states FROM PUBLIC;
 )";
 }
 

@@ -9,6 +9,7 @@ namespace kob::store {
 std::string renew_tables_sql() {
   return R"(
 -- What a table lacks, as SQL:
+-- - the trigger that notes which states have edited it (edited_states.cpp);
 -- - triggers of a branch with the present statements (branch_sql.cpp);
 -- - what the owner of the store needs for its history, when he is no superuser (history_errand.cpp);
 -- - the end of indexes and conditions beside it whose functions others could use to get the rights of its
@@ -18,7 +19,7 @@ CREATE OR REPLACE FUNCTION kob_store.kob_renewals(registration bigint) RETURNS S
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN QUERY WITH renewed AS (
-    SELECT reg_id, table_id, changes_id, relowner FROM kob_store.kob_registry
+    SELECT reg_id, table_id, changes_id, noted_after, relowner FROM kob_store.kob_registry
       JOIN pg_class ON oid = table_id WHERE reg_id = registration)
   SELECT 'DROP INDEX ' || indexrelid::regclass FROM renewed
     JOIN kob_store.kob_branch_tables USING (reg_id) JOIN pg_index ON indrelid = changes_id
@@ -32,6 +33,8 @@ BEGIN
       AND pronargs = 0
     WHERE strpos(prosrc, kob_store.kob_entering_sql(reg_id, 'INSERT', false)) = 0
       OR strpos(prosrc, kob_store.kob_checking_sql(reg_id)) = 0
+  UNION ALL SELECT format('SELECT kob_store.kob_watch_states(%s)', reg_id) FROM renewed
+    JOIN pg_class c ON c.oid = changes_id WHERE noted_after IS NULL AND relname = 'kob_v' || reg_id
   UNION ALL SELECT format('SELECT kob_store.kob_make_errand(%s)', reg_id) FROM renewed
     JOIN kob_store.kob_archives USING (reg_id), pg_namespace JOIN pg_roles r ON r.oid = nspowner
     WHERE nspname = 'kob_store' AND NOT rolsuper AND r.oid <> relowner AND changes_id <> 0

@@ -331,7 +331,8 @@ static int32_t write_histories(Session& s, bool leaves_out) {
              (leaves_out ? "kob_store.kob_columns_in_history(reg_id) IS NULL OR "
                            "kob_store.kob_has_all_columns(reg_id) IS NOT TRUE"
                          : "false") +
-             " FROM kob_archives JOIN kob_registry USING (reg_id) WHERE changes_id IS NOT NULL "
+             " FROM kob_archives JOIN kob_registry USING (reg_id) WHERE changes_id IS NOT NULL AND "
+             "reg_id = ANY (ARRAY(SELECT kob_store.kob_outdated_histories())) "
              "ORDER BY reg_id");
   while (row.ok() && row.step()) {
     if (row.number(2))

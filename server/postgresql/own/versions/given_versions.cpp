@@ -140,7 +140,8 @@ int32_t give_versions(Session& s, int32_t registration, std::u16string_view name
                           quoted_table(name) +
                           " FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_base();" +
                           alone_trigger_sql("kob_versions_need_all_changes", quoted_table(name),
-                                            "kob_store.kob_check_base"))
+                                            "kob_store.kob_check_base") +
+                          "SELECT kob_store.kob_watch_states(" + id + ")")
                              .c_str());
   if (!status) status = copy_indexes(s, table);
   for (const LayerPtr& layer : layers_of(s, name))

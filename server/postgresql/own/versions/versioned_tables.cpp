@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <unordered_set>
 #include <utility>
 
 #include "own/database/table_path.h"
@@ -15,6 +16,7 @@
 #include "own/versions/edited_columns.h"
 #include "server/store/session/names.h"
 #include "server/store/versions/base_rows.h"
+#include "server/store/versions/branches.h"
 #include "server/store/versions/held_states.h"
 
 namespace kob::store {
@@ -183,6 +185,25 @@ int32_t delete_changes(Session& s, const VersionedTable& table, const std::strin
                       "DELETE FROM " + table.changes() + " WHERE " + condition);
 }
 
+static std::vector<VersionedPtr> tables_in(Session& s, const std::string& registrations) {
+  std::unordered_set<int64_t> chosen;
+  Statement row = ask_catalogue(s, registrations);
+  while (row.ok() && row.step()) chosen.insert(row.number(0));
+  row.reset();
+  std::vector<VersionedPtr> tables = versioned_tables(s);
+  std::erase_if(tables, [&](const VersionedPtr& t) { return !chosen.contains(t->registration); });
+  return tables;
+}
+static std::vector<VersionedPtr> tables_changed_by(Session& s, const std::string& states) {
+  return tables_in(s, "SELECT kob_store.kob_tables_edited_in(" + states + "::bigint[])");
+}
+std::vector<VersionedPtr> changed_tables(Session& s) {
+  return tables_changed_by(s, kLine2);
+}
+std::vector<VersionedPtr> edited_tables(Session& s, int32_t branch) {
+  return tables_in(s, "SELECT reg_id FROM kob_store.kob_edited_tables WHERE branch_id = " +
+                          std::to_string(branch));
+}
 bool can_leave_out(Session& s, const VersionedTable& table) {
   return is_no_concern(s, table, kLine2);
 }
@@ -202,8 +223,8 @@ int32_t let_edits_follow(Session& s) {
   }
   return s.heed(GXE_SUCCESS);
 }
-int32_t find_kept_edits(Session& s, const VersionedTable& table, const Line& states,
-                        KeptEdits* kept) {
+static int32_t find_kept_edits(Session& s, const VersionedTable& table, const Line& states,
+                               KeptEdits* kept) {
   is_no_concern(s, table, "'" + as_array(states) + "'");
   if (!s.database.has_failure()) return GXE_SUCCESS;
   const Failure why = s.database.take_failure();
@@ -216,6 +237,12 @@ int32_t find_kept_edits(Session& s, const VersionedTable& table, const Line& sta
   row.bind(1, int64_t{table.registration}).bind(2, std::string_view(as_array(states)));
   while (row.step()) kept->states.insert(row.number(0));
   return row.is_done() ? GXE_SUCCESS : s.dbms_error();
+}
+int32_t find_kept_edits(Session& s, const Line& states, KeptEdits* kept) {
+  for (const VersionedPtr& table : tables_changed_by(s, "'" + as_array(states) + "'"))
+    if (int32_t status = find_kept_edits(s, *table, states, kept))
+      return told_with_table(s, table->name, status);
+  return GXE_SUCCESS;
 }
 bool has_edits_of_others(Session& s, const VersionedTable& table) {
   return is_changed_by_others(s, table, kLine2) == true;

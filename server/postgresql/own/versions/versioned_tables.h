@@ -105,8 +105,17 @@ struct VersionedTable {
     if (row_id == kFormerIds || refuses_edits)
       return "(SELECT " + to_utf8(kFormerIds) + " FROM " + changes() + " LIMIT 1)";
     const std::string edited = has_branches ? "current_setting('kob.edit')::bigint"
-                                            : "kob_edited(" + std::to_string(state) + ")";
+                                            : noted("kob_edited(" + std::to_string(state) + ")");
     return "(SELECT " + edited + " WHERE " + has_columns_sql() + ")";
+  }
+  // One that gets changes from others.
+  std::string written_state(int64_t state) const {
+    return "(SELECT " + noted(std::to_string(state)) + ")";
+  }
+  // Notes, once for a statement, that the state has edits of the table. Others who edit by SQL
+  // don't, so a trigger does it for them (edited_states.cpp).
+  std::string noted(const std::string& state) const {
+    return "kob_store.kob_noted(" + state + ", " + std::to_string(registration) + ")";
   }
   // Fails when another program has changed the columns since the look at them.
   std::string has_columns_sql() const {

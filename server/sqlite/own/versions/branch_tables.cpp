@@ -8,6 +8,7 @@
 #include "server/store/database/sql_tokens.h"
 #include "server/store/tables/relations.h"
 #include "server/store/versions/branches.h"
+#include "server/store/versions/held_states.h"
 
 namespace kob::store {
 namespace {
@@ -248,6 +249,19 @@ int32_t show_edit(Session&) {
 
 int64_t last_edit(Session& s, int32_t) {
   return s.database.last_id();
+}
+
+// Its edits lie between two ids, and few tables have others there.
+std::vector<VersionedPtr> edited_tables(Session& s, int32_t branch) {
+  const std::string edits = " FROM kob_branch_edits WHERE branch_id = " + std::to_string(branch),
+                    is_edited = "kob_state BETWEEN (SELECT min(edit_id)" + edits +
+                                ") AND (SELECT max(edit_id)" + edits + ") AND EXISTS (SELECT 1" +
+                                edits + " AND edit_id = kob_state)";
+  std::vector<VersionedPtr> tables = versioned_tables(s);
+  std::erase_if(tables, [&](const VersionedPtr& table) {
+    return !table->has_branches || !is_changed(s, *table, is_edited);
+  });
+  return tables;
 }
 
 // It has had its columns since the command began, and whoever writes may change all tables.

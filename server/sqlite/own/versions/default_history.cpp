@@ -5,6 +5,7 @@
 #include "server/store/streams/stream_table.h"
 #include "server/store/versions/archives.h"
 #include "server/store/versions/base_rows.h"
+#include "server/store/versions/held_states.h"
 #include "server/store/versions/states.h"
 
 namespace kob::store {
@@ -62,10 +63,11 @@ int32_t archive_default(Session& s, const ArchivedTable& table, const VersionedT
   // lay between may have been tidied away since.
   const int64_t known = archived_state(s, table);
   const bool is_known = known == from || known == to;
-  const std::string changed = "SELECT " + quoted(table.row_id) + " FROM " + versions.changes() +
-                              " WHERE " + versions.sees(kOnlyHere) + " OR " +
-                              versions.sees(kOnlyThere);
+  const std::string is_edited = versions.sees(kOnlyHere) + " OR " + versions.sees(kOnlyThere),
+                    changed = "SELECT " + quoted(table.row_id) + " FROM " + versions.changes() +
+                              " WHERE " + is_edited;
   if (int32_t status = take_lines(s, is_known ? from : to, to)) return status;
+  if (is_known && !is_changed(s, versions, is_edited)) return enter_default(s, table);
   const int32_t status = write_differences(s, table, "(" + rows_on_line(versions, kThere) + ")",
                                            is_known ? changed : "");
   return status ? status : enter_default(s, table);

@@ -240,13 +240,21 @@ int32_t delete_changes(Session& s, const VersionedTable& table, const std::strin
   return status;
 }
 
+// To look there takes a hundredth of the time in which the statements for a table are prepared.
+std::vector<VersionedPtr> changed_tables(Session& s) {
+  std::vector<VersionedPtr> tables = versioned_tables(s);
+  std::erase_if(tables, [&](const VersionedPtr& table) {
+    return table->has_branches || !is_changed(s, *table, table->sees(kOnlyHere));
+  });
+  return tables;
+}
 bool can_leave_out(Session&, const VersionedTable&) {
   return false;
 }
 int32_t let_edits_follow(Session&) {
   return GXE_SUCCESS;  // they have before each command
 }
-int32_t find_kept_edits(Session&, const VersionedTable&, const Line&, KeptEdits*) {
+int32_t find_kept_edits(Session&, const Line&, KeptEdits*) {
   return GXE_SUCCESS;
 }
 bool has_edits_of_others(Session&, const VersionedTable&) {

@@ -66,6 +66,8 @@ struct VersionedTable {
   std::string edited_state(int32_t stream, int64_t /* state */) const {
     return has_branches ? "kob_edit()" : "kob_state(" + std::to_string(stream) + ")";
   }
+  // One that gets changes from others.
+  static std::string written_state(int64_t state) { return std::to_string(state); }
   // The condition that the version DEFAULT has a change, in SQL that any program can run.
   static std::string default_sees(const std::string& row) {
     return row +
