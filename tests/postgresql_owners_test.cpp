@@ -273,8 +273,8 @@ TEST_F(PostgresqlOwners, TellOthersThatATableWasMadeAnew) {
          "CREATE TABLE a.other AS SELECT * FROM a.roads; ALTER TABLE a.other ADD PRIMARY "
          "KEY (id)");
       if (way == kRegistered) EXPECT_EQ(register_table(owner, "a.other", "id"), 0) << why(owner);
-      as(owner_,
-         (way == kDropped ? "DROP TABLE a.roads" : "ALTER TABLE a.roads RENAME TO former") + anew);
+      as(owner_, (way == kDropped ? "DROP TABLE a.roads" : "ALTER TABLE a.roads RENAME TO former") +
+                     anew + (way == kRenamed ? "; ALTER TABLE a.former RENAME TO other" : ""));
       for (const bool writes : {false, true}) {
         EXPECT_EQ(use("a.roads", writes), GXE_TABLE_NOT_REGISTERED) << told;
         EXPECT_NE(told.find("was made anew by SQL"), told.npos) << told;
@@ -282,7 +282,10 @@ TEST_F(PostgresqlOwners, TellOthersThatATableWasMadeAnew) {
       for (const bool writes : {false, true}) EXPECT_EQ(use("plain", writes), 0) << told;
       EXPECT_EQ(store_.psql("SELECT count(*) FROM a.roads WHERE name = 'x'"), "0");
       if (way == kRenamed) {
-        as(owner_, "ALTER TABLE a.roads RENAME TO other; ALTER TABLE a.former RENAME TO roads");
+        as(owner_,
+           "ALTER TABLE a.roads RENAME TO former; ALTER TABLE a.other RENAME TO roads; ALTER TABLE "
+           "a.former RENAME TO other");
+        EXPECT_EQ(use("a.other", false), 0) << told;  // it is what it always was
       } else if (way == kDropped) {
         EXPECT_EQ(register_table(owner, "a.roads", "id"), 0) << why(owner);
       } else {

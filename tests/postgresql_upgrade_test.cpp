@@ -87,7 +87,7 @@ class PostgresqlUpgrade : public WholeStore, public testing::WithParamInterface<
 };
 
 // Stores of earlier releases, by their format.
-constexpr int32_t kKept[] = {21, 22};
+constexpr int32_t kKept[] = {21, 22, 23};
 
 // KOB_SAVED_STORE=FILE writes down a store of this release, for those to come.
 TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {

@@ -321,6 +321,11 @@ std::string third_format_sql() {
          named_images_sql() + kFindTable + kNoteTable + check_given_sql() + exchanged_tables_sql();
 }
 
+// Names that other programs have given away and back are no longer missed (replaced_tables.h).
+std::string fourth_format_sql() {
+  return replaced_names_sql();
+}
+
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
 // of it adds it by opening the store, and until then nobody else uses it. People have views of
 // their own on all that stands here, so nothing is dropped or gets another type.
@@ -336,6 +341,7 @@ constexpr Addition kAdditions[] = {
     {kFirstFormat, "Format 21 of the store", first_format_sql},
     {22, "Format 22 of the store", second_format_sql},
     {23, "Format 23 of the store", third_format_sql},
+    {24, "Format 24 of the store", fourth_format_sql},
 };
 
 // Where an administrator publishes all tables of the database, PostgreSQL changes rows only in

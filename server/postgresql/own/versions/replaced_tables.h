@@ -13,6 +13,7 @@
 namespace kob::store {
 
 std::string replaced_tables_sql();
+std::string replaced_names_sql();  // who notes them, and who forgets them
 
 }  // namespace kob::store
 
