@@ -315,15 +315,16 @@ std::string second_format_sql() {
 // restored. Nobody goes by rows that only he doesn't see.
 std::string third_format_sql() {
   return trust_sql() + asked_tables_sql() + followed_rows_sql() + share_rights_sql() +
-         write_history_sql() + default_history_sql() + entered_rows_sql() +
-         fulltext_functions_sql() + replaced_tables_sql() + concerned_tables_sql() +
-         followed_columns_sql() + edited_columns_sql() + shape_functions_sql() +
-         named_images_sql() + kFindTable + kNoteTable + check_given_sql() + exchanged_tables_sql();
+         default_history_sql() + entered_rows_sql() + fulltext_functions_sql() +
+         replaced_tables_sql() + concerned_tables_sql() + edited_columns_sql() +
+         shape_functions_sql() + named_images_sql() + kFindTable + kNoteTable + check_given_sql() +
+         exchanged_tables_sql();
 }
 
 // Names that other programs have given away and back are no longer missed (replaced_tables.h).
+// Columns that were renamed before or behind a dump are known again.
 std::string fourth_format_sql() {
-  return replaced_names_sql();
+  return replaced_names_sql() + followed_columns_sql() + write_history_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
