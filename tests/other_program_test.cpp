@@ -259,6 +259,43 @@ TEST_F(OtherProgram, IsFollowed) {
   }
 }
 
+// Who restores one table from a dump, or changes it as SQLite's users do, has a plain one. Others
+// would take it for that with the drafts and the past.
+TEST_F(OtherProgram, MakesPlainTables) {
+  const std::string refused = std::to_string(GXE_TABLE_NOT_REGISTERED);
+  const auto count_before = [&](const std::string& table) {
+    GX_stream_close(stream_, 1);
+    GX_stream_set_branch_moment(stream_, 0, moment_, 0, 0);
+    return count(table);
+  };
+  const auto count_at_state = [&](const std::string& table) {
+    see(state_at_);
+    return count(table);
+  };
+  ASSERT_NO_FATAL_FAILURE(let_another_program(
+      "CREATE TABLE x (id INTEGER PRIMARY KEY, n int32, place geometry); INSERT INTO x SELECT id, "
+      "n, "
+      "place FROM parcels; DROP TABLE parcels; ALTER TABLE x RENAME TO parcels; ALTER TABLE roads "
+      "RENAME TO former; CREATE TABLE roads AS SELECT * FROM former"));
+  EXPECT_EQ(count("parcels") + count("roads"), "12");
+  EXPECT_EQ(count_at_state("parcels"), refused);
+  EXPECT_EQ(GX_stream_set_state64(stream_, state_at_, -1, 0), 0);
+  const char* column = "n";
+  EXPECT_EQ(GX_stream_update_table(stream_, "parcels", 1, &column, "id = 1"),
+            GXE_TABLE_NOT_REGISTERED);
+  EXPECT_EQ(count_before("roads"), refused);
+  EXPECT_EQ(count_before("former"), "3");
+  EXPECT_EQ(count_at_state("names"), "0");  // it was never anything else
+
+  ASSERT_EQ(register_table(handle_, "parcels", "id"), 0);
+  EXPECT_EQ(count_at_state("parcels"), "1");
+  ASSERT_NO_FATAL_FAILURE(
+      let_another_program("DROP TABLE roads; ALTER TABLE former RENAME TO roads; CREATE TABLE "
+                          "former AS SELECT * FROM roads"));
+  EXPECT_EQ(count_before("roads"), "3");
+  EXPECT_EQ(count_before("former"), "2");
+}
+
 // Earlier releases have entered tables without a mark. The end of any session gives them one.
 TEST_F(OtherProgram, IsFollowedInOlderStores) {
   let_another_program(

@@ -69,16 +69,16 @@ class PostgresqlUpgrade : public WholeStore, public testing::WithParamInterface<
   }
   // What PostgreSQL knows of a store besides its rows: tables, functions, triggers, policies and
   // grants, in a file. The form of an archive, a digest, has numbers of tables in it, and the
-  // function of a branch that of its schema. The owners of these stores were no superusers, and who
-  // has become one keeps the rights that he needed.
+  // function of a branch that of its schema; marks of columns come with time. The owners of
+  // these stores were no superusers, and who has become one keeps the rights that he needed.
   std::string catalogue(const TestStore& store) const {
     const std::string file = folder_.file(store.database()), all = file + ".sql",
                       of_owner = GetParam() == std::string("Superuser")
                                      ? "; /^GRANT.* TO " + named("owner") + "/d"
                                      : "";
     shell("pg_dump --schema-only --exclude-schema=reports " + store.database() +
-          " | sed -E \"/^(\\\\\\\\|--| *$)/d; s/'[0-9a-f]{32}'/'digest'/g; s,/[*] "
-          "[0-9a-f]+(true|false)? [*]/,,g" +
+          " | sed -E \"/^(\\\\\\\\|--| *$)/d; /n_distinct_inherited/d; "
+          "s/'[0-9a-f]{32}'/'digest'/g; s,/[*] [0-9a-f]+(true|false)? [*]/,,g" +
           of_owner + "\" >" + all);
     shell("grep -v ^GRANT " + all + " >" + file);
     shell("grep ^GRANT " + all + " | sort >>" + file);

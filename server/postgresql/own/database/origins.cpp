@@ -20,16 +20,17 @@ Origin Origins::find(StatementCache& ask, Oid table, int place) {
   note_look(around.looks.number(), table);
   const auto known = known_.get(around.backend, table, around.changes_of_tables, [&] {
     auto found = std::make_shared<Relation>();
-    Statement column(&ask,
-                     "SELECT nspname, relname, attnum, attname, attcompression = 'p', "
-                     "coalesce(digits[1]::int, 0), coalesce(digits[2]::int, 0), relkind IN ('r', "
-                     "'p', 'm') AND NOT relrowsecurity FROM pg_catalog.pg_class c JOIN "
-                     "pg_catalog.pg_namespace n ON n.oid = relnamespace JOIN "
-                     "pg_catalog.pg_attribute ON attrelid = c.oid LEFT JOIN LATERAL "
-                     "regexp_match(array_to_string(attoptions, ','), "
-                     "'n_distinct_inherited=([0-9]{1,4})[.]([0-9]{1,4})(,|$)') AS digits ON true "
-                     "WHERE c.oid = ? AND attnum > 0",
-                     {});
+    Statement column(
+        &ask,
+        "SELECT nspname, relname, attnum, attname, attcompression = 'p', "
+        "coalesce(digits[1]::int, 0), coalesce(digits[2]::int, 0), relkind IN ('r', "
+        "'p', 'm') AND NOT relrowsecurity FROM pg_catalog.pg_class c JOIN "
+        "pg_catalog.pg_namespace n ON n.oid = relnamespace JOIN "
+        "pg_catalog.pg_attribute ON attrelid = c.oid LEFT JOIN LATERAL "
+        "regexp_match(array_to_string(attoptions, ','), "
+        "'n_distinct_inherited=([0-9]{1,4})[.]([0-9]{1,4})([0-9]{20})?(,|$)') AS digits ON true "
+        "WHERE c.oid = ? AND attnum > 0",
+        {});
     column.bind(1, int64_t{table});
     while (column.step()) {
       if (found->name.empty()) found->name = TablePath{column.text(0), column.text(1)}.name();

@@ -274,7 +274,10 @@ BEGIN
   END IF;
   -- A later format may have written the entries anew since an older transaction began: then it sees none.
   IF NOT kob_store.kob_sees_rows('kob_store.kob_registry'::regclass) THEN RETURN; END IF;
-  -- An archive ends with its table, and with its history.
+  -- An archive ends with its table, and with its history. Who asks for a past day then is told so.
+  INSERT INTO kob_store.kob_replaced_tables (table_name, has_edits)
+    SELECT table_name, false FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) WHERE )" +
+         history + R"( IS NULL ON CONFLICT DO NOTHING;
   DELETE FROM kob_store.kob_archives WHERE )" +
          history +
          " IS NULL OR reg_id NOT IN (SELECT reg_id FROM kob_store.kob_registry); UPDATE "

@@ -2,15 +2,17 @@
 
 #include "own/guards/guards.h"
 #include "own/session/catalogue.h"
+#include "own/versions/branch_tables.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {
 
 std::string renew_tables_sql() {
-  return R"(
+  return std::string(R"(
 -- What a table lacks, as SQL:
 -- - the trigger that notes which states have edited it (edited_states.cpp);
--- - triggers of a branch with the present statements (branch_sql.cpp);
+-- - triggers of a branch with the present statements (branch_sql.cpp), which need the store;
+-- - marks of its columns (followed_columns.cpp);
 -- - what the owner of the store needs for its history, when he is no superuser (history_errand.cpp);
 -- - the end of indexes and conditions beside it whose functions others could use to get the rights of its
 --   owner (kob_has_own_path): for rows of its own the table has them, too;
@@ -35,6 +37,15 @@ BEGIN
       OR strpos(prosrc, kob_store.kob_checking_sql(reg_id)) = 0
   UNION ALL SELECT format('SELECT kob_store.kob_watch_states(%s)', reg_id) FROM renewed
     JOIN pg_class c ON c.oid = changes_id WHERE noted_after IS NULL AND relname = 'kob_v' || reg_id
+  UNION ALL SELECT replace(replace(pg_get_triggerdef(oid), 'CREATE TRIGGER', 'CREATE OR REPLACE TRIGGER'),
+      'EXECUTE FUNCTION', ')") +
+         kWithStore + R"(EXECUTE FUNCTION') FROM renewed JOIN pg_trigger ON tgrelid = table_id
+    WHERE tgname ~ ('^kob_branch_(insert|update|delete|truncate)_' || reg_id || '$') AND tgqual IS NULL
+  UNION ALL SELECT format('SELECT kob_store.%s', following) FROM renewed LEFT JOIN kob_store.kob_archives USING (reg_id),
+    LATERAL (VALUES (changes_id, format('kob_follow_columns(%s)', reg_id)),
+      (history_id, format('kob_follow_history(%s, false)', reg_id))) besides (beside, following)
+    WHERE beside IN (SELECT oid FROM pg_class) AND kob_store.kob_trusts(relowner) AND pg_has_role(relowner, 'USAGE')
+      AND NOT EXISTS (SELECT 1 FROM pg_attribute WHERE attrelid = beside AND kob_store.kob_mark_of(attoptions) <> '')
   UNION ALL SELECT format('SELECT kob_store.kob_make_errand(%s)', reg_id) FROM renewed
     JOIN kob_store.kob_archives USING (reg_id), pg_namespace JOIN pg_roles r ON r.oid = nspowner
     WHERE nspname = 'kob_store' AND NOT rolsuper AND r.oid <> relowner AND changes_id <> 0

@@ -1,6 +1,7 @@
 #include "server/store/tables/column_changes.h"
 
 #include "own/database/columns.h"
+#include "own/session/catalogue.h"
 #include "own/tables/retyped_columns.h"
 #include "own/tables/row_id_column.h"
 #include "own/versions/history_table.h"
@@ -21,16 +22,29 @@ int32_t status_of_values(Session& s, int32_t status) {
 // Only `numeric` has digits, and rounds to them. Those of other numbers are a mere description,
 // which stands where it moves nothing and goes along with the column: as the number of different
 // values that PostgreSQL takes for granted when other tables inherit from this one. "10.2" are 10
-// digits, 2 of them behind the point.
-std::string digits_sql(const std::string& name, const GX_COLUMN_DEF& column) {
+// digits, 2 of them behind the point. Then comes the mark of the column (followed_columns.cpp).
+std::string digits_sql(const std::string& name, const GX_COLUMN_DEF& column,
+                       const std::string& mark = "") {
   constexpr int32_t kMost = 9999;
   const bool has_digits = holds_numbers(column.kob_type) && column.size > 0 &&
                           column.size <= kMost && column.decimal_digits >= 0 &&
                           column.decimal_digits <= kMost;
+  const std::string digits =
+      std::to_string(column.size) + "." + std::to_string(column.decimal_digits);
   return "ALTER COLUMN " + name +
-         (has_digits ? " SET (n_distinct_inherited = " + std::to_string(column.size) + "." +
-                           std::to_string(column.decimal_digits) + ")"
-                     : " RESET (n_distinct_inherited)");
+         (has_digits || !mark.empty()
+              ? " SET (n_distinct_inherited = " + (has_digits ? digits : "-0.1") + mark + ")"
+              : " RESET (n_distinct_inherited)");
+}
+
+std::string mark_of(Session& s, std::u16string_view table, std::u16string_view column) {
+  if (!has_catalogue(s)) return "";
+  Statement row = ask_catalogue(
+      s,
+      "SELECT kob_store.kob_mark_of(attoptions) FROM pg_catalog.pg_attribute WHERE attrelid = "
+      "to_regclass(?) AND attname = ?::text");
+  row.bind(1, quoted_table(table)).bind(2, column);
+  return row.step() ? to_utf8(row.text(0)) : "";
 }
 
 // Has the table numbers there with more digits behind the point, or has one of its versions or its
@@ -127,7 +141,7 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
       return GXE_INVALID_COLUMN_VALUE;
     add_to(changes, alter + " TYPE " + numeric_of(column));
   } else if (has_other_digits) {
-    add_to(changes, digits_sql(name, column));
+    add_to(changes, digits_sql(name, column, mark_of(s, table, known.name)));
   }
   if (has_other_type && !stays_numeric) {
     // PostgreSQL would round them.

@@ -32,8 +32,8 @@ std::string triggers_sql(const VersionedTable& table, const std::string& functio
   const auto trigger = [&](const std::string& kind, const std::string& event,
                            const std::string& rows) {
     return "CREATE TRIGGER kob_branch_" + kind + "_" + number + " " + event + " ON " +
-           quoted_table(table.name) + rows + " FOR EACH STATEMENT EXECUTE FUNCTION " + function +
-           "();";
+           quoted_table(table.name) + rows + " FOR EACH STATEMENT " + kWithStore +
+           "EXECUTE FUNCTION " + function + "();";
   };
   const std::string before = " OLD TABLE AS kob_old", after = " NEW TABLE AS kob_new";
   return trigger("insert", "AFTER INSERT", " REFERENCING" + after) +

@@ -42,6 +42,9 @@ std::string entered_rows_sql();    // ... and what enters changes of the default
 std::string branches_views_sql();  // in the schema `kob`, for clients
 int32_t make_branches(Session& s);
 
+// Always true. Where a dump brings a table without the store, its triggers stay away by this.
+inline constexpr char kWithStore[] = "WHEN (kob_store.kob_is_noted(NULL::bigint)) ";
+
 // What a table needs beside kob_b7, and the end of all that.
 int32_t watch_default_branch(Session& s, const VersionedTable& table);
 int32_t leave_default_branch(Session& s, const VersionedTable& table);

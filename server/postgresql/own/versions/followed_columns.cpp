@@ -30,6 +30,78 @@ BEGIN
 END $$;
 )";
 
+// A column has a mark that goes along with a new name and with a dump, and so has what follows it
+// beside the table: 20 digits that no other has, at the end of an option which moves nothing. That
+// may begin with the digits of a number (digits_sql).
+constexpr char kMarks[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_mark_of(options text[]) RETURNS text LANGUAGE sql IMMUTABLE
+  RETURN (SELECT substring(option, '^n_distinct_inherited=[-0-9]+[.][0-9]{1,4}([0-9]{20})$')
+    FROM unnest(options) option WHERE option LIKE 'n_distinct_inherited=%');
+
+CREATE OR REPLACE FUNCTION kob_store.kob_marking_sql(column_name name, options text[], mark text) RETURNS text
+LANGUAGE plpgsql IMMUTABLE SET search_path = pg_catalog, pg_temp AS $$
+DECLARE digits CONSTANT text := (SELECT substring(option, '^n_distinct_inherited=([0-9]{1,4}[.][0-9]{1,4})(?:[0-9]{20})?$')
+  FROM unnest(options) option WHERE option LIKE 'n_distinct_inherited=%');
+BEGIN
+  RETURN format('ALTER %I ', column_name) || coalesce(
+    'SET (n_distinct_inherited = ' || coalesce(coalesce(digits, '-0.1') || mark, digits) || ')', 'RESET (n_distinct_inherited)');
+END $$;
+
+-- When what lies beside a table has just got its columns. Where somebody is at work there it is left for another time.
+CREATE OR REPLACE FUNCTION kob_store.kob_mark_columns(shared regclass, beside regclass) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE marking text;
+BEGIN
+  PERFORM kob_store.kob_keep_name(shared);
+  SELECT string_agg(kob_store.kob_marking_sql(attname, attoptions,
+      (extract(epoch FROM clock_timestamp()) * 1000000)::bigint || to_char(attnum, 'FM0000')), ', ')
+    INTO marking FROM pg_attribute JOIN pg_class c ON c.oid = attrelid AND relkind = 'r'
+    WHERE attrelid = shared AND attnum > 0 AND NOT attisdropped AND kob_store.kob_mark_of(attoptions) IS NULL
+      -- Somebody may have set it for a purpose of his own.
+      AND (attoptions::text ~ 'n_distinct_inherited=(?![0-9]{1,4}[.][0-9]{1,4}[,}])') IS NOT TRUE;
+  IF marking <> '' THEN
+    EXECUTE format('LOCK TABLE ONLY %s IN SHARE UPDATE EXCLUSIVE MODE NOWAIT', shared);
+    EXECUTE format('ALTER TABLE ONLY %s %s', shared, marking);
+  END IF;
+  SELECT string_agg(kob_store.kob_marking_sql(b.attname, b.attoptions, kob_store.kob_mark_of(t.attoptions)), ', ')
+    INTO marking FROM pg_attribute b LEFT JOIN pg_attribute t
+      ON t.attrelid = shared AND t.attname = b.attname AND t.attnum > 0 AND NOT t.attisdropped
+    WHERE b.attrelid = beside AND b.attnum > 0 AND NOT b.attisdropped
+      AND kob_store.kob_mark_of(b.attoptions) IS DISTINCT FROM kob_store.kob_mark_of(t.attoptions);
+  IF marking <> '' THEN EXECUTE format('ALTER TABLE ONLY %s %s', beside, marking); END IF;
+EXCEPTION WHEN object_in_use OR lock_not_available OR insufficient_privilege THEN
+END $$;
+
+-- Which column of a table each one beside it follows, after a dump has given all of them other places. Without a mark it
+-- is that with the same name.
+CREATE OR REPLACE FUNCTION kob_store.kob_same_columns(shared oid, beside oid)
+RETURNS TABLE (place_beside smallint, place_in_table smallint) LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN QUERY WITH known AS MATERIALIZED (
+      SELECT attrelid, attnum, attname, kob_store.kob_mark_of(attoptions) AS mark FROM pg_attribute
+        WHERE attrelid IN (shared, beside) AND attnum > 0 AND NOT attisdropped)
+    SELECT b.attnum, coalesce(marked.attnum, named.attnum) FROM known b
+      LEFT JOIN known marked ON marked.attrelid = shared AND marked.mark = b.mark
+      LEFT JOIN known named ON named.attrelid = shared AND named.attname = b.attname AND marked.attnum IS NULL
+        AND NOT EXISTS (SELECT 1 FROM known other WHERE other.attrelid = beside AND other.mark = named.mark)
+      WHERE b.attrelid = beside;
+END $$;
+
+-- The column with the ids of rows may have got another name before the dump, of which the entry of the table doesn't know.
+-- What lies beside it has an index by the ids and the column `behind` them.
+CREATE OR REPLACE FUNCTION kob_store.kob_find_row_ids(registration bigint, beside regclass, behind text) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE shared CONSTANT oid := (SELECT table_id FROM kob_store.kob_registry WHERE reg_id = registration AND rowid_place IS NULL);
+BEGIN
+  UPDATE kob_store.kob_registry SET rowid_column = ids.attname FROM pg_index
+    JOIN pg_attribute b ON b.attrelid = indrelid AND b.attnum = indkey[1] AND b.attname = behind
+    JOIN kob_store.kob_same_columns(shared, beside) ON place_beside = indkey[0]
+    JOIN pg_attribute ids ON ids.attrelid = shared AND ids.attnum = place_in_table
+    WHERE reg_id = registration AND indrelid = beside;
+END $$;
+)";
+
 // An edit that a later one has taken the place of, for all who see it, is asked nothing: it goes
 // when the tree is tidied, or is the past of its branch.
 constexpr char kTest[] = R"(
@@ -74,7 +146,7 @@ END $$;
 
 // Gives the changes of a table the columns and conditions that this has now. A column is known by
 // its place, which it keeps whatever its name is. A dump gives the table another number, and all
-// columns new places: then those of the same name belong together.
+// columns new places: then their marks tell which belong together.
 //
 // Edited rows have in a new column what the table has there for them: a UUID or a number that each
 // row got when another program added the column is that row's. What a default branch was before had
@@ -123,6 +195,7 @@ BEGIN
     RETURN;
   END IF;
   PERFORM kob_store.kob_check_paths(registration, true), kob_store.kob_keep_type(changes);
+  IF places[1] <> base::oid::bigint THEN PERFORM kob_store.kob_find_row_ids(registration, changes, 'kob_state'); END IF;
   SELECT attnum AS place, attname AS name INTO row_id FROM kob_store.kob_registry JOIN pg_attribute
     ON attrelid = table_id AND attnum = rowid_place AND NOT attisdropped WHERE reg_id = registration;
   IF NOT FOUND THEN  -- without it nobody would know the rows that were edited
@@ -130,10 +203,9 @@ BEGIN
       format('%s has lost the column with the ids of its rows', base);
   END IF;
   IF places[1] <> base::oid::bigint THEN
-    SELECT base::oid::bigint || array_agg(coalesce(b.attnum, -1)::bigint ORDER BY c.attnum) INTO places
-      FROM pg_attribute c LEFT JOIN pg_attribute b
-        ON b.attrelid = base AND b.attname = c.attname AND NOT b.attisdropped
-      WHERE c.attrelid = changes AND c.attnum > own AND NOT c.attisdropped AND c.attname !~ '^kob_kept_';
+    SELECT base::oid::bigint || array_agg(coalesce(place_in_table, -1)::bigint ORDER BY attnum) INTO places
+      FROM pg_attribute JOIN kob_store.kob_same_columns(base, changes) ON place_beside = attnum
+      WHERE attrelid = changes AND attnum > own AND attname !~ '^kob_kept_';
   END IF;
   has_new_ids := cardinality(places) > 1 AND row_id.place <> ALL (places[2:]);
   IF has_new_ids THEN
@@ -272,6 +344,7 @@ BEGIN
     WHERE c.attrelid = changes AND c.attnum > own AND NOT c.attisdropped;
   UPDATE kob_store.kob_registry SET changes_places = places, changes_demands = demands
     WHERE reg_id = registration AND (changes_places, changes_demands) IS DISTINCT FROM (places, demands);
+  PERFORM kob_store.kob_mark_columns(base, changes);
   IF EXISTS (SELECT 1 FROM pg_trigger WHERE tgrelid = base
     AND tgname = 'kob_branch_insert_' || registration)
   THEN
@@ -283,7 +356,7 @@ END $$;
 }  // namespace
 
 std::string followed_columns_sql() {
-  return std::string(kDemands) + kTest + kFollow;
+  return std::string(kDemands) + kMarks + kTest + kFollow;
 }
 
 }  // namespace kob::store

@@ -336,6 +336,8 @@ DECLARE
   comes_back boolean;
 BEGIN
   SELECT * INTO archive FROM kob_store.kob_archives WHERE reg_id = registration FOR UPDATE;
+  PERFORM kob_store.kob_find_row_ids(registration, archive.history_id, archive.to_column) FROM kob_store.kob_registry
+    WHERE reg_id = registration AND archive.copied_from <> table_id::oid;
   SELECT table_id, attname, attnum INTO shared, row_id, place FROM kob_store.kob_registry
     JOIN pg_attribute ON attrelid = table_id AND attnum = rowid_place AND NOT attisdropped
     WHERE reg_id = registration;
@@ -346,9 +348,8 @@ BEGIN
   IF archive.copied_from IS DISTINCT FROM shared::oid THEN
     archive.copies := ARRAY(SELECT CASE h.attname WHEN archive.from_column THEN -1
         WHEN archive.to_column THEN -2 WHEN archive.rowid_column THEN -3
-        ELSE coalesce(t.attnum, 0) END::smallint
-      FROM pg_attribute h LEFT JOIN pg_attribute t ON t.attrelid = shared AND t.attname = h.attname
-        AND t.attnum > 0 AND NOT t.attisdropped
+        ELSE coalesce(place_in_table, 0) END::smallint
+      FROM pg_attribute h LEFT JOIN kob_store.kob_same_columns(shared, archive.history_id) ON place_beside = h.attnum
       WHERE h.attrelid = archive.history_id AND h.attnum > 0 ORDER BY h.attnum);
   END IF;
   IF (SELECT count(*) < 3 FROM pg_attribute WHERE attrelid = archive.history_id AND attnum > 0
@@ -446,6 +447,7 @@ BEGIN
       FROM pg_attribute WHERE attrelid = archive.history_id AND attnum > 0 AND NOT attisdropped
         AND archive.copies[attnum] < 0) own
     WHERE reg_id = registration;
+  PERFORM kob_store.kob_mark_columns(shared, archive.history_id);
   IF has_new_ids THEN
     EXECUTE format('UPDATE %s SET %I = kob_store.kob_moment() WHERE %2$I = ''9999-12-31''',
       archive.history_id, (SELECT to_column FROM kob_store.kob_archives WHERE reg_id = registration));

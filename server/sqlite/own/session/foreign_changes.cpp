@@ -150,6 +150,8 @@ std::u16string between(size_t number) {
 
 // Names may have been exchanged: so each table first gets one that no other has.
 int32_t rename_tables(Session& s, const Changes& changes) {
+  for (const auto& [from, to] : changes.tables)
+    if (int32_t status = note_replaced(s, from_utf8(from), to)) return status;
   size_t i = 0;
   for (const auto& [from, to] : changes.tables)
     if (int32_t status = rename_entries(s, from_utf8(from), between(i++))) return status;
@@ -356,6 +358,7 @@ std::string missing_marks_sql(Session& s) {
 }  // namespace
 
 int32_t mark_table(Session& s, int64_t registration, std::u16string_view table) {
+  if (int32_t status = forget_replaced(s, table)) return status;
   Statement row = s.database.prepare(
       "SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ? COLLATE NOCASE AND sql NOT "
       "LIKE 'CREATE VIRTUAL %'");

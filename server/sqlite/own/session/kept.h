@@ -60,6 +60,7 @@ struct Kept {
   int32_t lost_transaction = 0;
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
   Remembered<bool> existing_tables;                   // what exists() answers
+  Remembered<std::optional<bool>> replaced_tables;    // see refuse_replaced()
   Remembered<bool> long_ids;                          // what has_long_ids() answers
   Remembered<bool> keys_with_ids;                     // what check_given_ids() goes by
   Remembered<std::optional<std::u16string>> columns;  // see find_column(), which they answer

@@ -28,6 +28,7 @@ int32_t status_of(const Failure& failure) {
       {u"kob: the connection edits another branch", GXE_NOT_ALLOWED},
       {u"kob: the branch session only reads", GXE_NO_BRANCH_SESSION},
       {u"kob: no branch is edited", GXE_NO_BRANCH_SESSION},
+      {u" was made anew by SQL, without the versions", GXE_TABLE_NOT_REGISTERED},
   };
   if (failure.number == kHalfCharacter) return GXE_CODEPAGE_CONVERSION;
   switch (failure.kind()) {

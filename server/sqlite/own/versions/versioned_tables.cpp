@@ -15,8 +15,10 @@
 #include "own/versions/branch_tables.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/rasters/raster_columns.h"
+#include "server/store/session/names.h"
 #include "server/store/tables/drop_column.h"
 #include "server/store/tables/indexes.h"
+#include "server/store/tables/registered_ids.h"
 #include "server/store/tables/relations.h"
 #include "server/store/versions/archives.h"
 #include "server/store/versions/base_rows.h"
@@ -453,6 +455,52 @@ int32_t drop_lost_columns(Session& s) {
   return GXE_SUCCESS;
 }
 
+int32_t note_replaced(Session& s, std::u16string_view table, std::u16string_view present_name) {
+  Statement row = ask_catalogue(
+      s,
+      "SELECT max(name NOT GLOB 'kob_history_*') FROM kob_registry JOIN sqlite_schema ON name IN "
+      "('kob_v' || reg_id, 'kob_b' || reg_id, 'kob_history_' || reg_id) WHERE table_name = ? GROUP "
+      "BY reg_id");
+  if (!row.ok() || !row.bind(1, table).step()) return why_not_found(s, GXE_SUCCESS);
+  const int64_t has_edits = row.number(0);
+  row.reset();
+  Statement given_up = ask_catalogue(s, "SELECT 1 FROM kob_replaced_tables WHERE table_name = ?");
+  const bool comes_back = given_up.ok() && given_up.bind(1, present_name).step();
+  given_up.reset();
+  if (comes_back) return forget_replaced(s, present_name);  // and leaves no name behind
+  const int32_t status = s.run(
+      "CREATE TABLE IF NOT EXISTS kob_replaced_tables (table_name TEXT PRIMARY KEY COLLATE NOCASE, "
+      "has_edits INTEGER NOT NULL)");
+  return status ? status
+                : change_catalogue(s, "INSERT OR REPLACE INTO kob_replaced_tables VALUES (?, ?)",
+                                   table, has_edits);
+}
+
+int32_t forget_replaced(Session& s, std::u16string_view table) {
+  return change_catalogue(s, "DELETE FROM kob_replaced_tables WHERE table_name = ?", table);
+}
+
+void refuse_replaced(Session& s, const Seen& seen, std::u16string_view table) {
+  const std::optional<bool> had_edits =
+      s.replaced_tables.get(s, table, [&]() -> std::optional<bool> {
+        Statement row = ask_catalogue(
+            s,
+            "SELECT has_edits FROM kob_replaced_tables WHERE table_name = ? AND NOT EXISTS (SELECT "
+            "1 FROM kob_registry r WHERE r.table_name = kob_replaced_tables.table_name)");
+        if (!row.ok() || !row.bind(1, table).step()) return {};
+        return row.number(0) != 0;
+      });
+  if (!had_edits || !(*had_edits || seen.moment)) return;
+  const std::optional<Relation> present = find_relation(s, table);
+  // A view shows what lies behind it as the stream sees that.
+  if (!present || present->is_view) return;
+  s.database.note(
+      {kWrongSql, told_name(table) +
+                      u" was made anew by SQL, without the versions, branches or history "
+                      u"that were there: register it as it shall be, by "
+                      u"GX_registration_create"});
+}
+
 int32_t leave_changes(Session& s, int64_t registration) {
   const bool has_branches = exists(s, u"kob_b" + decimal(registration));
   const VersionedTable table{static_cast<int32_t>(registration), {}, {}, {}, has_branches};
@@ -470,7 +518,8 @@ int32_t leave_changes(Session& s, int64_t registration) {
   index.reset();
   if (const std::u16string view = multiversion_view(s, table); !view.empty())
     sql += "DROP VIEW " + quoted(view) + ";";
-  int32_t status = s.run(sql.c_str());
+  int32_t status = note_replaced(s, registered_table(s, table.registration), u"");
+  if (!status) status = s.run(sql.c_str());
   if (!status)
     status = change_catalogue(s, "DELETE FROM kob_registry WHERE reg_id = ?", registration);
   s.versioned_schema = -1;

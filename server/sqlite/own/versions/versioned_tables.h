@@ -106,8 +106,13 @@ struct VersionedTable {
   }
 };
 
-// What another program makes anew is a plain table.
-inline void refuse_replaced(Session&, const Seen&, std::u16string_view) {}
+// What another program makes anew in the place of a table with versions, branches or a history is a
+// plain one. Who works there in a branch would change it for all, and who asks for a past day would
+// get the present rows. So the names of such tables are noted when these have gone or have others
+// by now, and there streams see nothing but the table itself until it is registered.
+int32_t note_replaced(Session& s, std::u16string_view table, std::u16string_view present_name);
+int32_t forget_replaced(Session& s, std::u16string_view table);
+void refuse_replaced(Session& s, const Seen& seen, std::u16string_view table);
 // After another program has dropped columns, before follow_versioned_tables().
 int32_t drop_lost_columns(Session& s);
 // Have others made triggers that may do something else with its rows?
