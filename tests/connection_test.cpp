@@ -290,7 +290,7 @@ TEST_F(Connections, CanBeTriedAgainWhenTheyCouldNotBeOpenedAnew) {
   std::filesystem::create_directory(path_);
   for (int i = 0; i < 2; ++i) {
     EXPECT_EQ(GX_connection_reconnect(handle_, &error), GXE_DBMS_ERROR);
-    EXPECT_NE(std::string(error.err_msg1).find(std::strerror(EISDIR)), std::string::npos);
+    EXPECT_NE(std::string(error.err_msg1).find(strerrordesc_np(EISDIR)), std::string::npos);
   }
   EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_BAD_CONNECTION);
   std::filesystem::remove(path_);
@@ -549,11 +549,11 @@ TEST(ConnectionFailures, AreToldAndLeaveNothingBehind) {
   };
   const std::vector<Case> cases = {
       {"kob:sqlite:/nowhere/at/all.db", GXE_DBMS_ERROR, "unable to open database file",
-       std::string("/nowhere/at/all.db: ") + std::strerror(ENOENT)},
+       std::string("/nowhere/at/all.db: ") + strerrordesc_np(ENOENT)},
       {"kob:sqlite:" + folder.file("text.db"), GXE_DBMS_ERROR, "file is not a database",
        folder.file("text.db")},
       {"kob:sqlite:" + folder.path(), GXE_DBMS_ERROR, "unable to open database file",
-       std::strerror(EISDIR)},
+       strerrordesc_np(EISDIR)},
       {"kob:sqlite:file:" + folder.file("misspelt.db") + "?mode=rw", GXE_DBMS_ERROR,
        "unable to open database file", "misspelt.db"},
       {"kob:sqlite:/proc/version", GXE_DBMS_ERROR, "unable to open database file",
@@ -697,7 +697,7 @@ TEST(ConnectionFailures, KeepNobodyFromReadingInAClosedFolder) {
   }
   const auto [status, told] = open_as(kOwner, "kob:sqlite:" + folder.file("new.db"), false);
   EXPECT_EQ(status, GXE_DBMS_ERROR);
-  EXPECT_THAT(told, testing::EndsWith(std::string("new.db: ") + std::strerror(EACCES)));
+  EXPECT_THAT(told, testing::EndsWith(std::string("new.db: ") + strerrordesc_np(EACCES)));
 }
 
 // A colleague makes the store for all in his group, and his program doesn't close it.
