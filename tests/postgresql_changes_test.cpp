@@ -267,7 +267,7 @@ TEST_F(PostgresqlChanges, ToNamesAreAwaitedByWhoeverEndsATable) {
 TEST_F(PostgresqlChanges, ToNamesLeadNoOlderTransactionToAnotherTable) {
   store_.psql(
       "CREATE TABLE u (LIKE t INCLUDING ALL); CREATE TABLE v (LIKE t INCLUDING ALL); "
-      "INSERT INTO u TABLE t; INSERT INTO v TABLE t");
+      "INSERT INTO u TABLE t; INSERT INTO v TABLE t; CREATE TABLE w AS TABLE t");
   for (const char* table : {"t", "u", "v"})
     ASSERT_EQ(register_table(handle_, table, "id", GX_ROWID_USER), 0);
   GX_STREAM* open = nullptr;
@@ -276,7 +276,14 @@ TEST_F(PostgresqlChanges, ToNamesLeadNoOlderTransactionToAnotherTable) {
   const int32_t two = 2;
   const int64_t ids[] = {1};
   ASSERT_EQ(GX_stream_set_row64(open, "t", 1, 1, &columns[1]), 0);
+  const auto query = [&](std::string table) {
+    char* const tables[] = {table.data()};
+    const GX_SQL_CONSTRUCT_A from{1, const_cast<char**>(tables), nullptr};
+    const int32_t status = GX_stream_query(stream_, 2, columns, &from);
+    return status ? status : GX_stream_execute(stream_);
+  };
   const std::pair<const char*, std::function<int32_t()>> ways[] = {
+      {"query", [&] { return query("t"); }},
       {"a stream that is open",
        [&] {
          const int32_t status = GX_stream_set_integer(open, 1, &two);
@@ -296,7 +303,8 @@ TEST_F(PostgresqlChanges, ToNamesLeadNoOlderTransactionToAnotherTable) {
         "ALTER TABLE v RENAME TO t"}) {
     SCOPED_TRACE(exchange);
     ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
-    ASSERT_EQ(number("SELECT 1"), 1);
+    ASSERT_EQ(query("w"), 0);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
     store_.psql(std::string("BEGIN; ALTER TABLE t RENAME TO x; ") + exchange + "; COMMIT");
     for (const auto& [what, work] : ways) EXPECT_EQ(work(), GXE_TRANSACTION_IN_PROGRESS) << what;
     ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);

@@ -329,9 +329,10 @@ TEST_F(PostgresqlRights, EditsAreForThoseWhoReadTheTable) {
 // are hidden from him.
 TEST_F(PostgresqlRights, WhatIsHiddenInATableIsHiddenBesideIt) {
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
-  ASSERT_EQ(register_table(handle_, "towns", "id"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
   GX_CONNECTION* const anna = new_connection(anna_);
   make_tables(anna, "a");
+  store_.psql("GRANT SELECT, INSERT, UPDATE, DELETE ON towns TO " + mallory_);
   int64_t before = 0;
   ASSERT_EQ(state_of(anna, "DEFAULT", &before), GXE_SUCCESS);
   ASSERT_EQ(edit(anna, "a.lakes"), GXE_SUCCESS);
@@ -348,7 +349,7 @@ TEST_F(PostgresqlRights, WhatIsHiddenInATableIsHiddenBesideIt) {
     const char *listed, *reads_past;
   } cases[] = {
       {"SELECT", "a.parcels", "t"},
-      {"REVOKE USAGE ON SCHEMA a FROM PUBLIC", "", "t"},
+      {"REVOKE USAGE ON SCHEMA a FROM PUBLIC; REVOKE ALL ON a.kob_v2 FROM " + mallory_, "", "t"},
       {"GRANT USAGE ON SCHEMA a TO PUBLIC; ALTER TABLE a.parcels ENABLE ROW LEVEL SECURITY", "",
        "f"},
   };
@@ -362,6 +363,7 @@ TEST_F(PostgresqlRights, WhatIsHiddenInATableIsHiddenBesideIt) {
               reads_past);
     if (change.starts_with("REVOKE"))
       EXPECT_EQ(move(mallory, "DEFAULT", before), GXE_NO_PERMISSION);
+    EXPECT_EQ(edit(mallory, "towns"), GXE_SUCCESS);  // that is open to him
     GX_connection_free(mallory);
   }
   EXPECT_EQ(store_.psql("SET ROLE " + anna_ + "; SELECT count(*) FROM kob_store.kob_logfile_data"),

@@ -535,7 +535,15 @@ TEST_F(PostgresqlLayers, AnnotationGoesWithItsShape) {
   ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   EXPECT_EQ(texts("SELECT id, place FROM notes WHERE id = 2"), "2: Höfe 😀");
-  store_.psql("UPDATE notes SET place_kob = NULL WHERE id = 2; DROP VIEW shown, made CASCADE");
+  // Who lacks the right to it has a view without it.
+  const std::string guest = store_.database() + "_guest";
+  store_.psql("CREATE ROLE " + guest + " LOGIN; GRANT CREATE ON SCHEMA public TO " + guest +
+              "; GRANT SELECT (id, place) ON notes TO " + guest);
+  GX_CONNECTION* const user = new_connection(guest);
+  EXPECT_EQ(GX_table_create_view(user, "his", 0, 2, nullptr, shown, &from_table), GXE_SUCCESS);
+  EXPECT_EQ(run(user, "SELECT * FROM his"), GXE_SUCCESS);
+  GX_connection_free(user);
+  store_.psql("UPDATE notes SET place_kob = NULL WHERE id = 2; DROP VIEW shown, made, his CASCADE");
   int16_t count = 0;
   GX_COLUMN_DEF_A* described = nullptr;
   ASSERT_EQ(GX_table_describe(handle_, "notes", &count, &described), GXE_SUCCESS);

@@ -122,16 +122,18 @@ TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {
 }
 
 // Whoever needs functions for shapes first makes them, and nobody else can replace those of a
-// superuser. Nor is it a matter where somebody has used a function of the store.
+// superuser. Nor is it a matter where somebody has used a function of the store, or its owner may
+// make no schemas any more.
 TEST_P(PostgresqlUpgrade, StoresMayHaveWhatOthersHaveMade) {
   for (const int32_t format : kKept) {
     SCOPED_TRACE(format);
     const TestStore old(path_);
     restore(old, KOB_TESTDATA "/store_" + std::to_string(format) + ".sql.gz");
-    old.psql(
-        "ALTER FUNCTION kob_store.kob_height OWNER TO CURRENT_USER; ALTER TABLE photos ADD "
-        "title text; CREATE INDEX ON photos (id, kob_store.kob_words(title)); CREATE INDEX ON "
-        "photos (id) WHERE kob_store.kob_words(title) <> ''");
+    old.psql("ALTER DATABASE " + old.database() +
+             " OWNER TO CURRENT_USER; ALTER FUNCTION kob_store.kob_height OWNER TO CURRENT_USER; "
+             "ALTER TABLE photos ADD "
+             "title text; CREATE INDEX ON photos (id, kob_store.kob_words(title)); CREATE INDEX ON "
+             "photos (id) WHERE kob_store.kob_words(title) <> ''");
     ASSERT_NO_FATAL_FAILURE(open(old, "owner"));
     EXPECT_EQ(old.psql("SELECT kob_store.kob_around('POINT(0 0)', 1) IS NULL"), "f");
     GX_stream_free(std::exchange(stream_, nullptr));

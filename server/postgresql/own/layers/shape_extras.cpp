@@ -185,7 +185,8 @@ std::string query_with_extras(Session& s, const std::string& query,
                               std::vector<std::u16string>* names) {
   Statement shown = s.database.prepare(query);
   ask_for_extras(s, &shown);
-  if (!shown.ok()) {
+  // Whoever has rights on some columns may lack that on theirs. He couldn't read such a view.
+  if (!shown.ok() || !s.database.prepare(std::string("EXPLAIN ") + shown.sql()).step()) {
     s.database.forget_failure();  // whoever makes the view is told
     return query;
   }

@@ -64,10 +64,11 @@ std::string lock_views_sql() {
 
 }  // namespace
 
-// Everybody sees what he could see in the tables themselves.
+// Everybody sees what he could see in the tables themselves. Who brings a store to a new format may
+// have lost the right to make schemas, which IF NOT EXISTS would want all the same.
 std::string engine_schema_sql() {
   const std::string names = kNames, table = kTable;
-  return "CREATE SCHEMA IF NOT EXISTS kob;"
+  return "DO $$ BEGIN IF to_regnamespace('kob') IS NULL THEN CREATE SCHEMA kob; END IF; END $$;"
          // Its owner could put others in the place of these views.
          "DO $$ BEGIN IF NOT EXISTS (SELECT 1 FROM pg_catalog.pg_namespace kob JOIN "
          "pg_catalog.pg_namespace store USING (nspowner) WHERE kob.nspname = 'kob' AND "

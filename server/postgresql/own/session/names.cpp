@@ -21,8 +21,13 @@ Session* session_at_work() {
 
 // The table that one of four names means, of which those that are like the first may be NULL. That
 // one comes before the fourth only when its schema does. ?5 says that they name none.
+//
+// Within a transaction PostgreSQL hears of new names when it locks a table that it hasn't yet. So
+// it does that first where the former ones would lead astray, with one that nobody else needs.
 constexpr char kMeant[] =
-    "CASE WHEN ?5 AND to_regclass(?1) <> to_regclass(?4) THEN (SELECT oid FROM pg_catalog.pg_class "
+    "CASE WHEN current_setting('transaction_isolation') <> 'read committed' AND "
+    "pg_relation_size('pg_catalog.pg_transform'::regclass) < 0 THEN NULL WHEN ?5 AND "
+    "to_regclass(?1) <> to_regclass(?4) THEN (SELECT oid FROM pg_catalog.pg_class "
     "WHERE oid IN (to_regclass(?1)::oid, to_regclass(?4)::oid) ORDER BY "
     "array_position(current_schemas(true), "
     "(SELECT nspname FROM pg_catalog.pg_namespace WHERE pg_namespace.oid = relnamespace)), oid <> "

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "own/database/table_path.h"
+#include "own/guards/guards.h"
 #include "own/rasters/raster_tables.h"
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
@@ -301,12 +302,13 @@ enum TablesColumn {
   kTableId
 };
 std::string tables_sql() {
+  const std::string reads = reads_all_sql("table_id");
   return "SELECT reg_id, table_name, rowid_column, format('%I.%I', nspname, relname), attname, "
          "attnum = ANY (coalesce((SELECT indkey::int2[] FROM pg_catalog.pg_index WHERE indrelid = "
-         "attrelid AND indisprimary), '{}'::int2[])), attgenerated <> '', attnotnull, "
-         "has_table_privilege(table_id, 'SELECT') > has_table_privilege(changes_id, 'SELECT') OR "
-         "(has_table_privilege(table_id, 'SELECT') AND has_table_privilege(table_id, 'INSERT, "
-         "UPDATE, DELETE')) > has_table_privilege(changes_id, 'INSERT') OR "
+         "attrelid AND indisprimary), '{}'::int2[])), attgenerated <> '', attnotnull, " +
+         reads + " > has_table_privilege(changes_id, 'SELECT') OR (" + reads +
+         " AND has_table_privilege(table_id, 'INSERT, UPDATE, DELETE')) > "
+         "has_table_privilege(changes_id, 'INSERT') OR "
          "(pg_has_role(c.relowner, 'USAGE') AND NOT has_table_privilege((SELECT nspowner "
          "FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store'), changes_id, 'INSERT')), "
          "c.relname = ('kob_b' || reg_id::text), table_name COLLATE \"C\" <> (SELECT " +
