@@ -64,6 +64,10 @@ TEST_F(PostgresqlBranches, NeedNoTablesThatTheyLeaveAlone) {
   EXPECT_EQ(read_branch(branch.branch_id).at(1).n, 100);
   branch = info(branch.branch_id);
   EXPECT_EQ(GX_branch_delete(handle_, &branch), 0) << last_error();
+  // Nor do states need any that has branches.
+  const int64_t state = edit(0);
+  EXPECT_EQ(GX_state_close64(handle_, state), 0);
+  EXPECT_EQ(GX_state_merge64(handle_, 0, state, state_), 0) << last_error();
   GX_connection_free(other);
 }
 

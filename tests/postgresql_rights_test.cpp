@@ -359,6 +359,10 @@ TEST_F(PostgresqlRights, WhatIsHiddenInATableIsHiddenBesideIt) {
     GX_CONNECTION* const mallory = new_connection(mallory_);
     EXPECT_EQ(store_.psql("SET ROLE " + mallory_ + "; SELECT text FROM kob_store.kob_logfile_data"),
               listed);
+    EXPECT_EQ(store_.psql("SET ROLE " + mallory_ +
+                          "; SELECT kob_store.kob_all_changes(reg_id) IS NULL FROM "
+                          "kob_store.kob_registry WHERE table_name = 'a.lakes'"),
+              change.starts_with("REVOKE") ? "t" : "f");
     EXPECT_EQ(store_.psql("SELECT has_table_privilege('" + mallory_ + "', 'a.past', 'SELECT')"),
               reads_past);
     if (change.starts_with("REVOKE"))

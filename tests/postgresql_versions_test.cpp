@@ -592,6 +592,25 @@ TEST_F(PostgresqlVersions, AreMergedAndTidiedWithoutTablesThatTheyLeaveAlone) {
   GX_connection_free(other);
 }
 
+// Nobody has told the store of these states, also where he has edited in another one.
+TEST_F(PostgresqlVersions, AreMergedWithWhatSqlHasWrittenThere) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  const int64_t mine = edit(0);
+  ASSERT_EQ(update(mine, a, {2, 20}), 0);
+  for (const std::string& writing :
+       {std::string("INSERT INTO kob_v1 (id, n, place, kob_gone, kob_state) SELECT id, n, place, "
+                    "kob_gone, ? FROM kob_v1"),
+        "UPDATE kob_v1 SET kob_state = ? WHERE kob_state = " + std::to_string(mine)}) {
+    const int64_t theirs = edit(0);
+    ASSERT_EQ(
+        run(std::string(writing).replace(writing.find('?'), 1, std::to_string(theirs)).c_str()), 0);
+    ASSERT_EQ(GX_state_close64(handle_, theirs), 0);
+    ASSERT_EQ(GX_state_merge64(handle_, 0, theirs, state_), 0);
+    EXPECT_EQ(read(state_->state_id), (Rows{{a, {2, 20}}})) << writing;
+  }
+}
+
 // Rows that come in blocks are copied, each with the state, which is asked for once.
 TEST_F(PostgresqlVersions, TakeRowsInBlocks) {
   ASSERT_EQ(run("CREATE TABLE lots (n integer, name varchar(20))"), 0);

@@ -90,7 +90,7 @@ BEGIN
       'clock_timestamp', 'statement_timestamp', 'transaction_timestamp', 'timezone', 'date',
       'timestamp', 'time', 'to_char', 'nextval', 'regclass', 'random', 'gen_random_uuid',
       'pg_trigger_depth')
-    WHEN 'kob_store'::regnamespace THEN proname IN ('kob_words', 'kob_plain_words', 'kob_is_noted')
+    WHEN 'kob_store'::regnamespace THEN proname IN ('kob_words', 'kob_plain_words', 'kob_is_noted', 'kob_has_noted')
     -- Others of PostGIS ask its tables, with operators from the path of the session, also when a
     -- geometry is made of a text.
     ELSE provolatile = 'i' AND prolang = (SELECT oid FROM pg_language WHERE lanname = 'c')

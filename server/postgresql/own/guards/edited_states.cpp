@@ -24,11 +24,10 @@ BEGIN
     UNION SELECT reg_id FROM kob_store.kob_edited_states WHERE state_id = ANY (states);
 END $$;
 
--- A session notes each state once. NULL: has it noted any?
+-- A session notes each state once.
 CREATE FUNCTION kob_store.kob_has_noted(registration bigint, state bigint) RETURNS boolean
-LANGUAGE sql STABLE PARALLEL SAFE RETURN CASE WHEN state IS NULL
-  THEN coalesce(current_setting('kob.noted_' || registration::text, true), '') <> ''
-  ELSE current_setting('kob.noted_' || registration::text, true) IS NOT DISTINCT FROM to_hex(state) END;
+LANGUAGE sql STABLE PARALLEL SAFE
+  RETURN current_setting('kob.noted_' || registration::text, true) IS NOT DISTINCT FROM to_hex(state);
 CREATE FUNCTION kob_store.kob_note_state(state bigint, registration bigint) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
@@ -45,23 +44,9 @@ BEGIN
   END IF;
   RETURN state;
 END $$;
-
--- Other programs tell no state, so it may be each that there is. A statement of the library that has added no row
--- has noted none either.
-CREATE FUNCTION kob_store.kob_note_all(registration bigint, edits oid) RETURNS void LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF current_setting('track_counts')::boolean AND pg_stat_get_xact_tuples_inserted(edits) = 0 THEN RETURN; END IF;
-  INSERT INTO kob_store.kob_edited_states SELECT state_id, registration FROM kob_store.kob_states s
-    WHERE state_id > 0 AND NOT EXISTS (
-      SELECT 1 FROM kob_store.kob_edited_states WHERE state_id = s.state_id AND reg_id = registration);
-  PERFORM set_config('kob.noted_' || registration, 'all', true);
-END $$;
 CREATE FUNCTION kob_store.kob_note_others() RETURNS trigger LANGUAGE plpgsql AS $$
 BEGIN
-  IF NOT kob_store.kob_has_noted(TG_ARGV[0]::bigint, NULL) THEN
-    PERFORM kob_store.kob_note_all(TG_ARGV[0]::bigint, TG_RELID);
-  END IF;
+  PERFORM kob_store.kob_noted(NEW.kob_state, TG_ARGV[0]::bigint);
   RETURN NULL;
 END $$;
 
@@ -97,8 +82,9 @@ CREATE FUNCTION kob_store.kob_watch_states(registration bigint) RETURNS void LAN
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE edits CONSTANT regclass := (SELECT changes_id FROM kob_store.kob_registry WHERE reg_id = registration);
 BEGIN
-  EXECUTE format('CREATE OR REPLACE TRIGGER kob_note_others AFTER INSERT ON %s '
-    'FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_note_others(%s)', edits, registration);
+  EXECUTE format('CREATE OR REPLACE TRIGGER kob_note_others AFTER INSERT OR UPDATE OF kob_state ON %s FOR EACH ROW '
+    'WHEN (NOT kob_store.kob_has_noted(%L, NEW.kob_state)) EXECUTE FUNCTION kob_store.kob_note_others(%2$s)',
+    edits, registration);
   UPDATE kob_store.kob_registry SET noted_after = CASE pg_relation_size(edits) WHEN 0 THEN 0
       ELSE (SELECT greatest(last_value, (SELECT max(state_id) FROM kob_store.kob_states))
         FROM kob_store.kob_states_state_id_seq) END

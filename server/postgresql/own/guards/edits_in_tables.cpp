@@ -1,5 +1,6 @@
 // Has a table edits in some states, or in a branch? And does a command that changes these have to
 // change the table, too? To look is to read what belongs to somebody else.
+#include "own/guards/guards.h"
 #include "own/guards/parts.h"
 
 namespace kob::store {
@@ -87,7 +88,8 @@ BEGIN
       'SELECT min(kob_state) FROM ONLY %1$s WHERE kob_state < 0 '
       'AND kob_state > -4611686018427387904 HAVING min(kob_state) < 0) changed (state)', NULL)
     FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id
-    WHERE reg_id = registration AND has_table_privilege(caller, changes_id, 'SELECT'));
+    WHERE reg_id = registration AND )" +
+         may_use_sql("changes_id", {"'SELECT'"}, "caller") + R"();
 END $$;
 )";
 }
@@ -105,8 +107,9 @@ DECLARE
   has_branches boolean;
   strange text;
 BEGIN
-  SELECT table_id, changes_id, has_table_privilege(changes_id, 'DELETE')
-      AND has_table_privilege(table_id, 'INSERT, UPDATE, DELETE'), relname = 'kob_b' || reg_id
+  SELECT table_id, changes_id, has_table_privilege(changes_id, 'DELETE') AND )" +
+         may_use_sql("table_id", {"'INSERT, UPDATE, DELETE'"}) +
+         R"(, relname = 'kob_b' || reg_id
     INTO users, changes, may_change, has_branches
     FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration;
   -- A table that has got another owner leaves behind, with the former one, what lies beside it.

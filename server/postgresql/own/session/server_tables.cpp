@@ -315,8 +315,8 @@ std::string second_format_sql() {
 // restored. Nobody goes by rows that only he doesn't see.
 std::string third_format_sql() {
   return trust_sql() + entered_rows_sql() + fulltext_functions_sql() + replaced_tables_sql() +
-         concerned_tables_sql() + edited_columns_sql() + shape_functions_sql() +
-         named_images_sql() + kFindTable + kNoteTable + check_given_sql() + exchanged_tables_sql();
+         edited_columns_sql() + shape_functions_sql() + named_images_sql() + kFindTable +
+         kNoteTable + check_given_sql() + exchanged_tables_sql();
 }
 
 // A schema that is closed to somebody closes what lies beside its tables, too, and what row
@@ -325,12 +325,12 @@ std::string third_format_sql() {
 // that were renamed before or behind a dump are known again. The store knows which state has
 // edited which table.
 std::string fourth_format_sql() {
-  return bare_tables_sql() + edited_states_sql() + asked_tables_sql() + used_tables_sql() +
-         check_editor_sql() + archived_states_sql() + reservations_sql() + read_logs_sql() +
-         check_raster_sql() + held_images_sql() + raster_rights_sql() + followed_rows_sql() +
-         kept_cells_rights_sql() + edits_of_others_sql() + locks_sql() + share_rights_sql() +
-         followed_columns_sql() + write_history_sql() + default_history_sql() + plain_words_sql() +
-         replaced_names_sql() + any_language_sql();
+  return bare_tables_sql() + edited_states_sql() + asked_tables_sql() + concerned_tables_sql() +
+         used_tables_sql() + check_editor_sql() + archived_states_sql() + reservations_sql() +
+         read_logs_sql() + check_raster_sql() + held_images_sql() + raster_rights_sql() +
+         followed_rows_sql() + kept_cells_rights_sql() + edits_of_others_sql() + locks_sql() +
+         share_rights_sql() + followed_columns_sql() + write_history_sql() + default_history_sql() +
+         plain_words_sql() + replaced_names_sql() + any_language_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some

@@ -186,24 +186,30 @@ int32_t delete_changes(Session& s, const VersionedTable& table, const std::strin
                       "DELETE FROM " + table.changes() + " WHERE " + condition);
 }
 
-static std::vector<VersionedPtr> tables_in(Session& s, const std::string& registrations) {
+// A table may have got versions in place of branches, or the other way round, since that was noted.
+static std::vector<VersionedPtr> tables_in(Session& s, const std::string& registrations,
+                                           bool has_branches) {
   std::unordered_set<int64_t> chosen;
   Statement row = ask_catalogue(s, registrations);
   while (row.ok() && row.step()) chosen.insert(row.number(0));
   row.reset();
   std::vector<VersionedPtr> tables = versioned_tables(s);
-  std::erase_if(tables, [&](const VersionedPtr& t) { return !chosen.contains(t->registration); });
+  std::erase_if(tables, [&](const VersionedPtr& t) {
+    return t->has_branches != has_branches || !chosen.contains(t->registration);
+  });
   return tables;
 }
 static std::vector<VersionedPtr> tables_changed_by(Session& s, const std::string& states) {
-  return tables_in(s, "SELECT kob_store.kob_tables_edited_in(" + states + "::bigint[])");
+  return tables_in(s, "SELECT kob_store.kob_tables_edited_in(" + states + "::bigint[])", false);
 }
 std::vector<VersionedPtr> changed_tables(Session& s) {
   return tables_changed_by(s, kLine2);
 }
 std::vector<VersionedPtr> edited_tables(Session& s, int32_t branch) {
-  return tables_in(s, "SELECT reg_id FROM kob_store.kob_edited_tables WHERE branch_id = " +
-                          std::to_string(branch));
+  return tables_in(
+      s,
+      "SELECT reg_id FROM kob_store.kob_edited_tables WHERE branch_id = " + std::to_string(branch),
+      true);
 }
 bool can_leave_out(Session& s, const VersionedTable& table) {
   return is_no_concern(s, table, kLine2);
