@@ -329,10 +329,11 @@ TEST_F(Fulltext, FindsNamesWithSigns) {
             GXE_SUCCESS);
   ASSERT_EQ(create(u"places", {u"name", u"body"}), GXE_SUCCESS);
   const std::pair<const WChar*, std::vector<int32_t>> searches[] = {
-      {u"Café-Weg", {1}},       {u"Weg - Café", {1, 3}},
-      {u"St. Petri", {2}},      {u"Petri, St.", {2}},
-      {u"Biel/Bi*", {3}},       {u"Müller & Co", {4}},
-      {u"name: café-weg", {1}}, {u"(st.) OR (body: biel/bienne)", {2, 3}}};
+      {u"Café-Weg", {1}},         {u"Weg - Café", {1, 3}},
+      {u"St. Petri", {2}},        {u"Petri, St.", {2}},
+      {u"Biel/Bi*", {3}},         {u"Müller & Co", {4}},
+      {u"name: café-weg", {1}},   {u"(st.) OR (body: biel/bienne)", {2, 3}},
+      {u"Weg (Biel, Café)", {3}}, {u"name: (weg café) NOT (biel)", {1}}};
   for (const auto& [search, rows] : searches)
     EXPECT_EQ(find(search, u"places"), rows) << testing::PrintToString(std::u16string(search));
   WChar* sql = nullptr;

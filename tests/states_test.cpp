@@ -76,6 +76,30 @@ TEST_F(States, AWindowOutlastsWhatIsRefusedMeanwhile) {
   }
 }
 
+TEST_F(States, AFilterOutlastsARowThatIsRefusedMeanwhile) {
+  constexpr int kMany = 50000;
+  ASSERT_EQ(insert(0, {1, 10}), 1);
+  const std::string add =
+      "INSERT INTO parcels (n, place) WITH RECURSIVE i (x) AS (SELECT 2 UNION ALL SELECT x + 1 "
+      "FROM i WHERE x < " +
+      std::to_string(kMany) + ") SELECT x, place FROM i, parcels";
+  ASSERT_EQ(run(add.c_str()), 0);
+  const char *columns[] = {"n", "place"}, *tables[] = {"parcels"};
+  const GX_SQL_CONSTRUCT_A from{1, const_cast<char**>(tables), nullptr};
+  for (const char* sql :
+       {"UPDATE parcels SET n = 3 WHERE id = 3", "INSERT INTO parcels (n) VALUES (NULL)"}) {
+    ASSERT_EQ(GX_stream_query(stream_, 2, columns, &from), 0);
+    ASSERT_EQ(set_window(5), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    run(handle_, sql);
+    int count = 0, status = 0;
+    while (!(status = GX_stream_fetch(stream_))) ++count;
+    EXPECT_EQ(status, GXE_STREAM_FINISHED) << sql;
+    EXPECT_EQ(count, kMany);
+    GX_stream_close(stream_, 1);
+  }
+}
+
 // Whoever asks for it gets no others in its place.
 TEST_F(States, AColumnMayBeCalledLikeAllOfThem) {
   by_another_program("ALTER TABLE parcels ADD \"*\" int32 DEFAULT 5");

@@ -173,6 +173,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
   session.serve(kob::store::server_release(), kMaxBlobSize);
   session.database.work_while({});  // what is left to do is short, and nobody else will do it
   kob::store::end_copy(session);    // a stream that was never closed
+  session.cursors.clear();          // or a rollback would keep all rows that they have not read
   kob::store::end_transaction(session);
   kob::store::give_back_row_ids(session);
   kob::store::mark_tables(session);

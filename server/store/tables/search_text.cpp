@@ -43,12 +43,26 @@ class Search {
   void take_sign(char16_t sign) {
     depth_ += (sign == u'(') - (sign == u')');
     is_list_ = sign == u'{' || (is_list_ && sign != u'}');
+    if (sign == u'(') words_ = is_called() ? search.npos : search.size();
     // It belongs to NEAR(), and to the text elsewhere.
     search += sign == u',' && depth_ <= 0 ? u' ' : sign;
+    if (sign == u')' && words_ != search.npos)
+      std::ranges::replace_if(
+          search.begin() + static_cast<ptrdiff_t>(words_), search.end(),
+          [](char16_t c) { return c == u'(' || c == u',' || c == u')'; }, u' ');
+    if (sign == u')' || sign == u':') words_ = search.npos;
     rest_.remove_prefix(1);
+  }
+  // "NEAR(", "title: ("
+  bool is_called() const {
+    const std::u16string_view before =
+        std::u16string_view(search).substr(0, search.find_last_not_of(kBlanks) + 1);
+    return before.ends_with(u"NEAR") || before.ends_with(u':');
   }
 
   void take_words(std::u16string_view part, bool is_text) {
+    for (const std::u16string_view word : {u"AND", u"OR", u"NOT"})
+      if (part == word) words_ = search.npos;
     const bool names_column = is_list_ || is_before(rest_, u':');
     // "-title: bern", "- {title body}: bern"; and who writes "-bern" wants none of it.
     const bool leaves_out = part[0] == u'-' && (part.size() > 1 || leaves_out_column());
@@ -78,6 +92,9 @@ class Search {
   std::u16string (*const letters_)(std::u16string_view);
   int depth_ = 0;         // of parentheses
   bool is_list_ = false;  // of columns
+  // Where parentheses begin that have nothing but words so far. They mean nothing, and FTS5 takes
+  // none behind a word: "Halle (Saale)".
+  size_t words_ = std::u16string::npos;
 };
 
 }  // namespace

@@ -312,11 +312,13 @@ void Results::put_aside(const Prepared* before) {
   const bool is_known = before && before->schema == schema && !before->changes_everything;
   if (before && !before->changes_everything && sqlite3_stmt_readonly(before->handle)) return;
   // Functions of the server that they call know nothing while there is a failure, which is of none
-  // of these.
+  // of these. Nor is what they prepare the statement that begins.
   Failure noted = take_failure();
+  Beginning* const beginning = std::exchange(beginning_, nullptr);
   // Each leaves the list.
   for (size_t i = open_.size(); i-- > 0;)
     if (!is_known || open_[i]->reads_any(before->writes)) open_[i]->put_aside();
+  beginning_ = beginning;
   if (noted) failure_ = std::move(noted);
 }
 
