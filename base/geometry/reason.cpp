@@ -86,7 +86,8 @@ std::string text_of(const Reason& r) {
     case TQ_BAD_DESCRIPTION:
     case TQ_NOT_PROJECTED_NOW:
       if (r.lacks_database)
-        return "PROJ can't open its database proj.db (PROJ_DATA, or too many open files)";
+        return "PROJ can't open its database proj.db (PROJ_DATA, too many open files, or the "
+               "process ends)";
       if (r.code == TQ_BAD_COORDSYS_ID) return "no system has the number " + rounded(r.values[0]);
       return r.code == TQ_BAD_DESCRIPTION ? "" : "PROJ lacks memory, or has too many open files";
     default:

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <cstdlib>
 #include <filesystem>
@@ -377,6 +378,41 @@ TEST(Projection, WorksInOtherThreadsWhileTheProcessEnds) {
           exit(0);
         },
         testing::ExitedWithCode(0), "");
+}
+
+Coordsys mercator(const char* longitude) {
+  const std::string text = std::string("+proj=merc +datum=WGS84 +type=crs +lon_0=") + longitude;
+  return {ku_coordsys_from_string(text.c_str()), ku_coordsys_del};
+}
+
+bool fails_at_once() {
+  const auto start = std::chrono::steady_clock::now();
+  const Coordsys known = mercator("1.25"), other = mercator("1.5");
+  GX_POINT point{9, 50};
+  return known && !other &&
+         ku_transform(system(4326).get(), known.get(), nullptr, 1, 1, &point, nullptr) ==
+             KU_NOT_NOW &&
+         std::chrono::steady_clock::now() - start < std::chrono::seconds(1);
+}
+
+// Made before PROJ's tables, and so destroyed after them.
+struct StaticObject {
+  bool needs_projection = false;
+  ~StaticObject() {
+    if (!needs_projection) return;
+    bool fails = fails_at_once();
+    std::thread([&] { fails = fails && fails_at_once(); }).join();
+    _exit(fails ? 0 : 1);
+  }
+} static_object;
+
+TEST(Projection, FailsAtOnceInDestructorsOfStaticObjects) {
+  EXPECT_EXIT(
+      {
+        static_object.needs_projection = mercator("1.25") && system(4326);
+        exit(2);
+      },
+      testing::ExitedWithCode(0), "");
 }
 
 TEST(Projection, MeasuresOnTheEarth) {

@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cstdint>
 #include <cstdlib>
+#include <new>
 #include <thread>
 
 namespace kob::projection {
@@ -15,11 +16,11 @@ namespace {
 using std::chrono::steady_clock;
 
 std::atomic<uint64_t> begun{0}, done{0};
-std::atomic<int> num_closed{0};  // by forks and the end
-thread_local constinit bool has_closed = false;
+std::atomic<int> num_forks{0};
+std::atomic<bool> has_ended{false};
+thread_local constinit bool is_forking = false;
 
-// Who has closed may need somebody who waits for that: the application's last objects may close
-// their stores, where threads of servers work for them. So nobody waits longer than this.
+// Who forks holds locks that those at work may need. So nobody waits longer than this.
 constexpr std::chrono::seconds kPatience{3};
 std::atomic<steady_clock::time_point> end_of_patience;
 
@@ -28,30 +29,34 @@ void wait_while(Condition&& condition) {
   while (condition() && steady_clock::now() < end_of_patience.load())
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
+bool others_work() {
+  return done != begun;
+}
 
 void close_for_others() {
+  is_forking = true;
   end_of_patience = steady_clock::now() + kPatience;
-  has_closed = true;
-  ++num_closed;
-  wait_while([] { return done != begun; });
+  ++num_forks;
+  wait_while(others_work);
 }
 void open_again() {
-  has_closed = false;
-  --num_closed;
+  is_forking = false;
+  --num_forks;
 }
 void open_in_child() {
   done = begun.load();  // the others aren't there
-  has_closed = false;
-  num_closed = 0;
+  is_forking = false;
+  num_forks = 0;
 }
-void close_at_exit() {
-  if (!has_closed) close_for_others();
+void end() {
+  end_of_patience = steady_clock::now() + kPatience;
+  if (!has_ended.exchange(true)) wait_while(others_work);
 }
 
 // What is registered last is called first, and PROJ registers some of its tables only when it needs
 // them. So the first ones who come and go register this again, and later ones now and then.
 void count(std::atomic<uint64_t>& number) {
-  if (std::has_single_bit(++number)) std::atexit(close_at_exit);
+  if (std::has_single_bit(++number)) std::atexit(end);
 }
 
 }  // namespace
@@ -61,10 +66,14 @@ Making::Making() {
   [[maybe_unused]] static const int at_fork =
       pthread_atfork(close_for_others, open_again, open_in_child);
   count(begun);
-  if (!num_closed || has_closed) return;
+  if (num_forks && !is_forking) {
+    ++done;
+    wait_while([] { return num_forks > 0 && !has_ended; });
+    ++begun;
+  }
+  if (!has_ended) return;
   ++done;
-  wait_while([] { return num_closed > 0; });
-  ++begun;
+  throw std::bad_alloc();
 }
 
 Making::~Making() {

@@ -8,11 +8,12 @@ namespace kob::projection {
 //
 // PROJ looks into tables of the process for that, and locks them. exit() destroys them while other
 // threads may still be at work, and a child that is forked has no thread that would let go of the
-// locks. So both wait for those who are at work, and who comes later waits for them. Points are
-// moved without the tables.
+// locks. So both wait for those who are at work. Who comes later waits for the fork, but fails at
+// once when the process ends: destructors of the program's static objects may wait for him, and
+// come themselves. Points are moved without the tables.
 class Making {
  public:
-  Making();
+  Making();  // throws std::bad_alloc when the process ends
   ~Making();
   Making(const Making&) = delete;
 };

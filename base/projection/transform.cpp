@@ -65,14 +65,20 @@ std::vector<Step> make_steps(const Definition& from, const Definition& to,
   return result;
 }
 
+struct Pipelines : std::list<Pipeline> {
+  Pipelines() {
+    const Making making;
+    context();  // made first, so that it goes last when the thread ends
+  }
+};
+
 // Making a pipeline takes a thousand times as long as moving a point, so a thread keeps those that
 // it used last. A map may have dozens of layers, each in a system of its own, and a way there and
 // back.
 Pipeline& find_pipeline(const Definition& from, const Definition& to,
                         const Definition* transformation, bool forward) {
   static constexpr size_t kKept = 128;
-  context();  // made first, so that it goes last when the thread ends
-  auto& pipelines = kept_by_thread<std::list<Pipeline>>();
+  auto& pipelines = kept_by_thread<Pipelines>();
 
   std::string key = from.text + '\n' + to.text;
   if (transformation) key += (forward ? "\n+" : "\n-") + transformation->text;
@@ -91,7 +97,7 @@ Pipeline& find_pipeline(const Definition& from, const Definition& to,
 // PROJ remembers which grids it could not open, and goes by ways without them from then on.
 void begin_anew() {
   const Making making;
-  kept_by_thread<std::list<Pipeline>>().clear();
+  kept_by_thread<Pipelines>().clear();
   proj_context_set_database_path(context(), nullptr, nullptr, nullptr);
 }
 

@@ -16,6 +16,9 @@
  * can, also when threads of the parent were at work: a fork waits until they hold no lock of this
  * library or of SQLite. Other libraries may have some that the child finds held for ever, as those
  * do that encrypt connections to PostgreSQL: where you can, fork before there are threads.
+ *
+ * Destructors of static objects may use connections and free them. But PROJ may have ended before:
+ * where shapes need a coordinate system or a conversion that nobody used until then, calls fail.
  */
 #ifndef KOB_CONNECTION_H
 #define KOB_CONNECTION_H
