@@ -89,6 +89,10 @@ TEST_F(Fulltext, FollowsItsRows) {
       {u"title: rivers bridge", {1}},
       {u"title: (roads OR bridge)", {2}},
       {u"\"a \\ ' \"\" tunnel\"", {2}},
+      {u"rivers the size OR roads it a tunnel", {2}},
+      {u"a of the rivers", {1}},
+      {u"a of the tunnel", {}},
+      {u"title: rivers AND (bridge OR tunnel) AND größe NOT roads NOT \"the bridge\"", {1}},
   };
   for (const auto& [search, rows] : searches)
     EXPECT_EQ(find(search), rows) << testing::PrintToString(std::u16string(search));
@@ -110,6 +114,22 @@ TEST_F(Fulltext, FollowsItsRows) {
   ASSERT_EQ(run("INSERT INTO \"my notes\" VALUES ('x', 'a bridge', 4)"), GXE_SUCCESS);
   EXPECT_EQ(GX_table_get_fulltext_sql(handle_, u"my notes", u"x", &sql), GXE_NO_FULLTEXT_INDEX);
   EXPECT_EQ(GX_table_delete_fulltext_index(handle_, u"my notes", nullptr), GXE_INDEX_NOT_FOUND);
+}
+
+// PostgreSQL makes them anew for each condition, and strangers may ask for hundreds of words.
+TEST_F(Fulltext, MakesTheWordsOfARowFewTimesForALongSearch) {
+  ASSERT_EQ(create(u"my notes", {u"title", u"body"}), GXE_SUCCESS);
+  for (const char16_t* more : {u" a", u" OR a", u" NOT a", u" OR (a b)", u" AND (a OR b) NOT c"}) {
+    std::u16string search = u"old";
+    for (int i = 0; i < 50; ++i) search += more;
+    WChar* condition = nullptr;
+    ASSERT_EQ(GX_table_get_fulltext_sql(handle_, u"my notes", search.c_str(), &condition), 0);
+    const std::u16string sql = condition, maker = u"to_tsvector(";
+    GX_table_free_fulltext_sql(condition);
+    int num_times = 0;
+    for (size_t at = 0; (at = sql.find(maker, at)) != sql.npos; ++at) ++num_times;
+    EXPECT_LE(num_times, 3 * 2) << testing::PrintToString(search);
+  }
 }
 
 TEST_F(Fulltext, FollowsItsTable) {

@@ -132,7 +132,9 @@ GX_API void GX_file_free_descriptionsW(GX_COLUMN_DEF* column_defs);
 GX_API int32_t GX_file_describe(const GX_FILEINFO* fileinfo, int16_t* num_columns,
                                 GX_COLUMN_DEF_A** column_defs);
 GX_API void GX_file_free_descriptions(GX_COLUMN_DEF_A* column_defs);
-/* The number of rows of a Parquet file. */
+/* The number of rows of a Parquet file, and the bytes of its columns before they were compressed. A
+ * text that many rows have counts once there, but in a store each row has its own: 1 KB can become
+ * gigabytes. So who takes files from strangers first reads the rows by a stream, and counts. */
 GX_API int32_t GX_file_get_row_count(const GX_FILEINFO* fileinfo, int64_t* row_count);
 GX_API int32_t GX_file_get_data_size(const GX_FILEINFO* fileinfo, int64_t* uncompressed_size);
 

@@ -112,8 +112,9 @@ Failure Backend::connect(const Parameters& parameters, std::chrono::seconds pati
   WaitedTime waited;
   PostgresPollingStatusType state = PGRES_POLLING_WRITING;
   while (!is_lost() || state != PGRES_POLLING_FAILED) {
+    // Details come with each result, and libpq would copy them into its own text again and again.
     if (state == PGRES_POLLING_OK)
-      return PQsetErrorVerbosity(connection_, PQERRORS_DEFAULT), Failure();
+      return PQsetErrorVerbosity(connection_, PQERRORS_TERSE), Failure();
     if (state == PGRES_POLLING_FAILED) break;
     pollfd socket{PQsocket(connection_),
                   static_cast<short>(state == PGRES_POLLING_READING ? POLLIN : POLLOUT), 0};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "kob/error.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {
@@ -17,8 +18,15 @@ std::string letters_of(int sqlstate) {
 
 namespace {
 
-// libpq ends its texts with a line feed.
+// libpq ends its texts with a line feed. Of a document that is none PostgreSQL tells each mistake,
+// which may be hundreds of megabytes: clients get no more than their record holds.
 std::u16string without_end(std::string_view text) {
+  constexpr size_t kMost = sizeof(GX_ERROR::err_msg2) / sizeof(WChar) * 3;  // in UTF-8
+  if (text.size() > kMost) {
+    size_t end = kMost;
+    while (end > 0 && (text[end] & 0xc0) == 0x80) --end;  // within a letter
+    text = text.substr(0, end);
+  }
   while (text.ends_with('\n')) text.remove_suffix(1);
   return from_utf8(text);
 }

@@ -19,12 +19,52 @@ std::string prepared(const SearchedColumn& column, const std::string& value) {
 
 // A text without words finds nothing. PostgreSQL plans before it knows the words: where it knows
 // one that every row has, it takes the index for useless, and makes the words of all rows anew.
+std::string asked(const std::string& query) {
+  return "(SELECT " + query + ")";
+}
 std::string query_for(const SearchedColumn& column, std::u16string_view text, bool may_go_on) {
   const std::string query =
       "phraseto_tsquery(" + column.language + ", " + prepared(column, as_value(text)) + ")";
-  return "(SELECT " + (may_go_on ? "(nullif(" + query + "::text, '') || ':*')::tsquery" : query) +
-         ")";
+  return may_go_on ? "(nullif(" + query + "::text, '') || ':*')::tsquery" : query;
 }
+
+// For each column, of which a row needs to fit one.
+using Queries = std::vector<std::vector<std::string>>;
+
+void add(Queries& queries, const Queries& more) {
+  for (size_t i = 0; i < queries.size(); ++i)
+    queries[i].insert(queries[i].end(), more[i].begin(), more[i].end());
+}
+
+// To make the words of a row takes longer than all else, and each condition on the table makes them
+// anew. So there are two at most, for which the index has the rows: what is found fits one of
+// `first` and one of `last`. What these don't tell is asked of words that are made once.
+struct Part {
+  std::string sql;  // on these words
+  Queries first, last;
+  int num_conditions = 1;  // that tell all: `first`, `last` and, from three on, `sql`
+
+  void needs(Part other) {
+    sql += " AND " + other.sql;
+    last = std::move(other.last);
+    num_conditions += other.num_conditions;
+  }
+  void goes_without(const Part& other) {
+    // Of an empty column nobody knows what words it has, but the row is not to go for it.
+    sql += " AND " + other.sql + " IS NOT TRUE";
+    num_conditions = 3;
+  }
+  void may_be(const Part& other) {
+    sql += " OR " + other.sql;
+    add(first, other.first);
+    add(last, other.last);
+    if (num_conditions > 1 || other.num_conditions > 1) num_conditions = 3;
+  }
+  Part in_parentheses() && {
+    sql = "(" + sql + ")";
+    return std::move(*this);
+  }
+};
 
 class Search {
  public:
@@ -35,9 +75,13 @@ class Search {
   }
 
   SearchCondition condition() {
-    std::string sql = any_of();
+    const Part all = any_of();
     if (token_.kind != kEnd) fail();
-    return mistake_.empty() ? SearchCondition{std::move(sql), {}} : SearchCondition{"", mistake_};
+    if (!mistake_.empty()) return {"", mistake_};
+    std::string sql = fits_one_of(all.first);
+    if (all.num_conditions > 1 && all.last != all.first) sql += " AND " + fits_one_of(all.last);
+    if (all.num_conditions > 2) sql += " AND " + fits(all.sql);
+    return {"(" + sql + ")", {}};
   }
 
  private:
@@ -83,76 +127,98 @@ class Search {
   bool begins_part() const {
     return token_.kind == kSign ? token_.text == u"(" : token_.kind != kEnd && !is_operator();
   }
-  std::string fail(std::u16string why = {}) {
+  Part fail(std::u16string why = {}) {
     if (why.empty())
       why = token_.kind == kEnd ? u"the search ends too early"
                                 : u"the search is not understood at \"" + token_.text + u"\"";
     if (mistake_.empty()) mistake_ = std::move(why);
     token_ = {};
     rest_ = {};
-    return "false";
+    return {"false", Queries(columns_.size()), Queries(columns_.size())};
   }
 
   // From the operator that binds least to that which needs no word.
-  std::string any_of() {
-    std::string sql = all_of();
-    while (takes(kWord, u"OR")) sql += " OR " + all_of();
-    return "(" + sql + ")";
+  Part any_of() {
+    Part all = all_of();
+    while (takes(kWord, u"OR")) all.may_be(all_of());
+    return std::move(all).in_parentheses();
   }
-  std::string all_of() {
-    std::string sql = without();
-    while (takes(kWord, u"AND")) sql += " AND " + without();
-    return sql;
+  Part all_of() {
+    Part all = without();
+    while (takes(kWord, u"AND")) all.needs(without());
+    return all;
   }
-  std::string without() {
-    std::string sql = side_by_side();
-    // Of an empty column nobody knows what words it has, but the row is not to go for it.
-    while (takes(kWord, u"NOT")) sql += " AND " + side_by_side() + " IS NOT TRUE";
-    return sql;
+  Part without() {
+    Part all = side_by_side();
+    while (takes(kWord, u"NOT")) all.goes_without(side_by_side());
+    return all;
   }
-  std::string side_by_side() {
-    std::string sql = part();
-    while (begins_part()) sql += " AND " + part();
-    return "(" + sql + ")";
+  Part side_by_side() {
+    Part all = part();
+    while (begins_part()) all.needs(part());
+    return std::move(all).in_parentheses();
   }
-  std::string part() {
+  Part part() {
     constexpr int kDeepest = 250;  // a search is no reason to run out of stack
     if (!begins_part() || depth_ == kDeepest) return fail();
     ++depth_;
-    std::string sql;
+    Part all;
     if (takes(kSign, u"(")) {
-      sql = any_of();
+      all = any_of();
       if (!takes(kSign, u")")) fail();
     } else {
       const std::u16string text = std::move(token_.text);
       const bool is_word = token_.kind == kWord;
       next();
       if (is_word && text == u"NEAR" && token_.text == u"(") {
-        sql = fail(u"PostgreSQL knows no NEAR");
+        all = fail(u"PostgreSQL knows no NEAR");
       } else if (takes(kSign, u":")) {
         const std::u16string before = std::exchange(column_, text);
-        sql = part();
+        all = part();
         column_ = before;
       } else {
-        sql = found(text, takes(kSign, u"*"));
+        all = found(text, takes(kSign, u"*"));
       }
     }
     --depth_;
-    return sql;
+    return all;
   }
-  std::string found(const std::u16string& text, bool may_go_on) {
+  Part found(const std::u16string& text, bool may_go_on) {
     std::string sql;
     const bool is_there =
         std::ranges::find(columns_, column_, &SearchedColumn::name) != columns_.end();
     const auto is_meant = [&](const std::u16string& name) {
       return column_.empty() || (is_there ? name == column_ : is_same_word(name, column_));
     };
-    for (const SearchedColumn& column : columns_)
-      if (is_meant(column.name))
-        sql += (sql.empty() ? "" : " OR ") + column.words(row_) + " @@ " +
-               query_for(column, text, may_go_on);
-    return sql.empty() ? fail(u"no such column: " + column_) : "(" + sql + ")";
+    Queries queries(columns_.size());
+    for (size_t i = 0; i < columns_.size(); ++i) {
+      if (!is_meant(columns_[i].name)) continue;
+      queries[i] = {query_for(columns_[i], text, may_go_on)};
+      sql += (sql.empty() ? "" : " OR ") + made_once(i) + " @@ " + asked(queries[i][0]);
+    }
+    return sql.empty() ? fail(u"no such column: " + column_)
+                       : Part{"(" + sql + ")", queries, queries};
   }
+
+  std::string fits_one_of(const Queries& queries) const {
+    std::string sql;
+    for (size_t i = 0; i < queries.size(); ++i) {
+      if (queries[i].empty()) continue;
+      std::string list;
+      for (const std::string& query : queries[i]) add_to(list, query);
+      sql += (sql.empty() ? "" : " OR ") + columns_[i].words(row_) + " @@ " +
+             (queries[i].size() == 1 ? asked(list)
+                                     : "ANY (" + asked("ARRAY[" + list + "]") + "::tsquery[])");
+    }
+    return "(" + sql + ")";
+  }
+  std::string fits(const std::string& condition) const {
+    std::string words;
+    for (size_t i = 0; i < columns_.size(); ++i)
+      add_to(words, columns_[i].words(row_) + " AS " + made_once(i));
+    return "(SELECT " + condition + " FROM (SELECT " + words + " OFFSET 0) AS words)";
+  }
+  static std::string made_once(size_t column) { return "words" + std::to_string(column); }
 
   std::u16string_view rest_;
   const std::vector<SearchedColumn>& columns_;
