@@ -92,6 +92,7 @@ void DatedStatement::check_texts_among_numbers(const SqlExpression& e) {
     if (!declaration.empty()) return makes_texts(declaration);
     if (part.kind == Kind::kText || part.kind == Kind::kMarker || types_.holds_anything(part))
       return false;
+    if (part.calls("strftime")) return false;  // others keep such texts in any column
     const ExpressionType type = types_.of(part);
     return has_letters(type.kob_type) && !is_text_of_date(type);
   };
