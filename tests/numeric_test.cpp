@@ -428,6 +428,8 @@ TEST_F(Numeric, OfOtherProgramsHoldsWhatItIsGiven) {
   EXPECT_EQ(value("SELECT count(*) FROM t WHERE x < 'n/a'"), "refused");
   run_elsewhere("UPDATE t SET x = '2021-01-0' || id");
   EXPECT_EQ(value("SELECT count(*) FROM t WHERE x < '2021-01-03'"), "2");
+  EXPECT_EQ(run("DELETE FROM t WHERE x < strftime('%Y-%m-%d', '2021-01-02')"), 0);
+  EXPECT_EQ(value("SELECT min(id) FROM t"), "2");
 }
 
 // Other programs write rows that a trigger of a client copies.

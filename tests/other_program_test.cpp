@@ -108,8 +108,8 @@ class OtherProgram : public kob::test::Parcels {
     return found;
   }
 
-  std::string count(const std::string& table) {
-    const char *columns[] = {"count(*)"}, *tables[] = {table.c_str()};
+  std::string count(const std::string& table, const char* column = "count(*)") {
+    const char *columns[] = {column}, *tables[] = {table.c_str()};
     GX_SQL_CONSTRUCT_A construct{};
     construct.num_tables = 1;
     construct.tables = const_cast<char**>(tables);
@@ -277,6 +277,8 @@ TEST_F(OtherProgram, MakesPlainTables) {
       "n, "
       "place FROM parcels; DROP TABLE parcels; ALTER TABLE x RENAME TO parcels; ALTER TABLE roads "
       "RENAME TO former; CREATE TABLE roads AS SELECT * FROM former"));
+  see(state_at_);
+  EXPECT_EQ(count("parcels", "id"), refused);  // though its types are looked for now
   EXPECT_EQ(count("parcels") + count("roads"), "12");
   EXPECT_EQ(count_at_state("parcels"), refused);
   EXPECT_EQ(GX_stream_set_state64(stream_, state_at_, -1, 0), 0);

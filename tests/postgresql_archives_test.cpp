@@ -162,25 +162,29 @@ TEST_F(PostgresqlArchives, FollowWhatOtherProgramsDoToTables) {
 
 // It may come back alone from a dump. Who asks for a past day would get the present rows.
 TEST_F(PostgresqlArchives, TellThatTheirHistoryWasMadeAnew) {
+  ASSERT_EQ(run("CREATE TABLE signs (id integer PRIMARY KEY, n integer)"), 0);
+  ASSERT_EQ(make_layer(u"signs", GX_POINT_TYPE_MASK | GX_NIL_TYPE_MASK | GX_ANNO_MASK), 0);
+  ASSERT_EQ(register_table(handle_, "signs", "id", GX_ROWID_USER), 0);
+  ASSERT_EQ(kob::test::archive_table(handle_, "signs", "former"), 0);
   double moment = 0;
   ASSERT_EQ(GX_connection_utc_time(handle_, &moment), 0);
   const auto look_back = [&] {
-    const char *column = "n", *table = "parcels";
+    const char *columns[] = {"n", "shape"}, *table = "signs";
     const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(&table), nullptr};
     GX_stream_close(stream_, 1);
     EXPECT_EQ(GX_stream_set_branch_moment(stream_, 0, moment, 0, 0), 0);
-    const int32_t status = GX_stream_query(stream_, 1, &column, &construct);
+    const int32_t status = GX_stream_query(stream_, 2, columns, &construct);
     return status ? status : GX_stream_execute(stream_);
   };
   EXPECT_EQ(look_back(), 0);
   store_.psql(
-      "CREATE TABLE x AS SELECT * FROM past; DROP TABLE past; ALTER TABLE x RENAME TO past");
+      "CREATE TABLE x AS SELECT * FROM former; DROP TABLE former; ALTER TABLE x RENAME TO former");
   GX_stream_free(stream_);
   GX_connection_free(handle_);
   handle_ = new_connection();
   ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
   EXPECT_EQ(look_back(), GXE_TABLE_NOT_REGISTERED);
-  EXPECT_EQ(kob::test::archive_table(handle_, "parcels", "anew"), 0);
+  EXPECT_EQ(kob::test::archive_table(handle_, "signs", "anew"), 0);
   EXPECT_EQ(look_back(), 0);
 }
 

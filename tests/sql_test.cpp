@@ -327,7 +327,8 @@ TEST_F(Sql, RefusesTextsOfNoNumbersAmongThese) {
         "CASE n WHEN 'x' THEN 1 ELSE 0 END = 0", "n * '1,5' > 1",
         "n IN (SELECT m FROM (SELECT id "
         "AS m FROM p) q WHERE m < '12,5')",
-        "v + 0 = 0", "n > v", "n BETWEEN 1 AND v"}) {
+        "v + 0 = 0", "n > v", "n BETWEEN 1 AND v", "fee < (SELECT '12,5')", "fee < trim('12,5')",
+        "fee < CAST('12,5' AS varchar(9))", "n * (SELECT max(v) FROM p) > 1"}) {
     EXPECT_NE(run(("DELETE FROM p WHERE " + std::string(condition)).c_str()), 0) << condition;
     EXPECT_NE(GX_stream_delete_from_table(stream_, "p", condition), 0) << condition;
     EXPECT_EQ(GX_stream_close(stream_, 1), 0);

@@ -18,6 +18,7 @@
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/session/noted_before.h"
 #include "server/store/streams/query_sql.h"
 #include "server/store/streams/stream_table.h"
 #include "server/store/tables/columns_of_table.h"
@@ -197,6 +198,7 @@ void follow_in_view(Session& s, std::u16string_view table, Change&& change) {
   const VersionedPtr versions = versioned_table(s, table);
   const std::u16string view = versions ? multiversion_view(s, *versions) : u"";
   if (view.empty()) return;
+  const NotedBefore noted(s.database);
   if (!s.whole([&] { return change(*versions, view, columns_of(s, view)); })) return;
   s.has_failed = false;
   s.database.forget_failure();

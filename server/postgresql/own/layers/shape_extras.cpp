@@ -10,6 +10,7 @@
 #include "own/session/catalogue.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
+#include "server/store/session/noted_before.h"
 
 namespace kob::store {
 
@@ -176,6 +177,7 @@ void ask_for_extras(Session& s, Statement* statement) {
   if (shapes.empty()) return;
   const std::string sql = with_extras(statement->sql(), shapes);
   if (sql.empty()) return;
+  const NotedBefore noted(s.database);
   Statement whole = s.database.prepare(sql, statement->prepared().told());
   if (whole.ok() && whole.num_columns() == statement->num_columns()) *statement = std::move(whole);
   s.database.forget_failure();

@@ -82,12 +82,19 @@ void DatedStatement::check_cast(const SqlExpression& e) {
   }
 }
 
-// "SET total = price * amount" and "fee > paid", where there are columns of texts: SQLite counts
-// with the digits in front of '12,5', takes 'none' for 0, and either for greater than all numbers.
-// What changes rows is sure of them, as in a CAST.
+// "SET total = price * amount", "fee > paid" and "fee > trim(paid)", where there are texts: SQLite
+// counts with the digits in front of '12,5', takes 'none' for 0, and either for greater than all
+// numbers. What changes rows is sure of them, as in a CAST.
 void DatedStatement::check_texts_among_numbers(const SqlExpression& e) {
+  // What stands there itself, or is bound, was looked at before (numbers_beside_texts.h).
   const auto is_text = [this](const SqlExpression& part) {
-    return makes_texts(types_.declaration(part));
+    const std::string declaration = types_.declaration(part);
+    if (!declaration.empty()) return makes_texts(declaration);
+    if (part.kind == Kind::kText || part.kind == Kind::kMarker || types_.holds_anything(part))
+      return false;
+    if (part.calls("strftime")) return false;  // others keep such texts in any column
+    const ExpressionType type = types_.of(part);
+    return has_letters(type.kob_type) && !is_text_of_date(type);
   };
   const auto is_number = [this](const SqlExpression& part) {
     return holds_numbers(type_of(types_.declaration(part)).kob_type);

@@ -18,6 +18,7 @@
 #include "own/tables/row_id_column.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/session/catalogue.h"
+#include "server/store/session/noted_before.h"
 #include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
@@ -82,6 +83,7 @@ void add_types(Session& s, std::u16string_view table, const char* which, NumberT
   row.bind(1, table);
   while (row.step()) columns.push_back(row.text(0));
   const auto add = [&](const std::string& order) {
+    const NotedBefore noted(s.database);
     const std::string rows = quoted(table) + order + " LIMIT 100";
     const std::vector<int32_t> found = types_of_rows(s, columns, rows);
     forget_mistake(s);
@@ -137,6 +139,7 @@ int32_t type_of_values(Session& s, const Origin& origin) {
   if (const auto found = known.find(name); found != known.end()) return found->second;
   int32_t type = 0;
   const auto has_more = [&](const std::string& order) {
+    const NotedBefore noted(s.database);
     constexpr int kMost = 1000;
     // SQLite reads no photographs to tell what they are.
     const std::string column = quoted(origin.column);
