@@ -350,8 +350,9 @@ TEST_F(PostgresqlRights, WhatIsHiddenInATableIsHiddenBesideIt) {
   } cases[] = {
       {"SELECT", "a.parcels", "t"},
       {"REVOKE USAGE ON SCHEMA a FROM PUBLIC; REVOKE ALL ON a.kob_v2 FROM " + mallory_, "", "t"},
-      {"GRANT USAGE ON SCHEMA a TO PUBLIC; ALTER TABLE a.parcels ENABLE ROW LEVEL SECURITY", "",
-       "f"},
+      {"GRANT USAGE ON SCHEMA a TO PUBLIC; GRANT SELECT ON a.kob_v2 TO " + mallory_ +
+           "; ALTER TABLE a.parcels ENABLE ROW LEVEL SECURITY",
+       "", "f"},
   };
   for (const auto& [change, listed, reads_past] : cases) {
     SCOPED_TRACE(change);
