@@ -4,6 +4,7 @@
 #include <charconv>
 #include <utility>
 
+#include "base/system/text.h"
 #include "own/database/dialect.h"
 #include "own/database/table_path.h"
 #include "server/store/database/sql_tokens.h"

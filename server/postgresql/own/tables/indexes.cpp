@@ -1,6 +1,7 @@
 #include "server/store/tables/indexes.h"
 
 #include "own/tables/remade_indexes.h"
+#include "server/store/session/names.h"
 #include "server/store/tables/relations.h"
 
 namespace kob::store {
