@@ -489,6 +489,83 @@ TEST_F(PostgresqlConnections, LearnInThePoolWhatOthersHaveDone) {
   GX_connpool_disable();
 }
 
+// A short text that comes again and again isn't read anew by PostgreSQL each time.
+TEST_F(PostgresqlConnections, ReadInThePoolWhatSqlOfClientsMeansByNow) {
+  store_.psql(
+      "CREATE SCHEMA early; ALTER DATABASE " + store_.database() +
+      " SET search_path = early, public; ALTER TABLE t ADD code numeric DEFAULT 1, ADD since "
+      "timestamptz");
+  GX_connpool_disable();
+  ASSERT_EQ(GX_connpool_enable(300, 1), GXE_SUCCESS);
+  GX_stream_free(stream_);
+  GX_connection_free(handle_);
+  handle_ = new_connection();
+  stream_ = nullptr;
+  const auto read = [&](const char* sql) -> std::string {
+    GX_stream_free(stream_);
+    EXPECT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
+    GX_connection_free(handle_);
+    handle_ = new_connection();
+    EXPECT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+    GX_COLUMN_DEF_A column{};
+    char name[21] = "";
+    int32_t number = 0, status = select(sql);
+    if (!status) status = GX_stream_describe_column(stream_, 1, &column);
+    if (!status) status = GX_stream_fetch(stream_);
+    const bool is_number = column.kob_type == GX_INT32_TYPE;
+    if (!status)
+      status = is_number ? GX_stream_get_integer(stream_, 1, &number)
+                         : GX_stream_get_string(stream_, 1, name);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    if (status == GXE_STREAM_FINISHED) return "nothing";
+    return status ? "status " + std::to_string(status) : is_number ? std::to_string(number) : name;
+  };
+  constexpr char kByKey[] = "SELECT name FROM t WHERE id = 1";
+  bool was_kept = false;  // which lasts a second
+  for (int64_t i = 0, last = 0; i < 50 && !was_kept; ++i) {
+    EXPECT_EQ(read(kByKey), "one");
+    const int64_t present = number(
+        "SELECT max(substr(name, 5)::bigint) FROM pg_prepared_statements WHERE statement LIKE '%" +
+        std::string(kByKey) + "'");
+    was_kept = std::exchange(last, present) == present;
+  }
+  EXPECT_TRUE(was_kept);
+
+  constexpr char kMade[] =
+      "1 AS id, 'made'::varchar(20) AS name, 1.0 AS code, NULL::timestamptz AS since";
+  const struct {
+    const char* sql;
+    std::string by_others;
+    const char *before, *after;
+  } cases[] = {
+      {kByKey,
+       "ALTER TABLE t RENAME name TO former; ALTER TABLE t ADD name varchar(20) DEFAULT 'new'",
+       "one", "new"},
+      {kByKey, "ALTER TABLE t ALTER name DROP DEFAULT, ALTER name TYPE integer USING 7", "new",
+       "7"},
+      {kByKey, "ALTER TABLE t RENAME TO old; CREATE TABLE public.t AS SELECT " + std::string(kMade),
+       "7", "made"},
+      {kByKey,
+       "CREATE TABLE early.t AS SELECT id, 'early'::varchar(20) AS name, code, since FROM t",
+       "made", "early"},
+      {"SELECT name FROM t WHERE since < 'now'", "UPDATE t SET since = clock_timestamp()",
+       "nothing", "early"},
+      {"SELECT upper(name) FROM t",
+       "CREATE FUNCTION upper(varchar) RETURNS text LANGUAGE sql RETURN 'better'", "EARLY",
+       "better"},
+      {"SELECT name FROM t WHERE code = 1",
+       "CREATE FUNCTION no(numeric, integer) RETURNS boolean LANGUAGE sql RETURN false; CREATE "
+       "OPERATOR = (LEFTARG = numeric, RIGHTARG = integer, FUNCTION = no)",
+       "early", "nothing"},
+  };
+  for (const auto& [sql, by_others, before, after] : cases) {
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(read(sql), before) << sql;
+    store_.psql(by_others);
+    EXPECT_EQ(read(sql), after) << by_others;
+  }
+  GX_connpool_disable();
+}
+
 // Who has only worked with rows leaves nothing that would have to go, unless functions have run for
 // him that somebody has put into the table, at whatever time.
 TEST_F(PostgresqlConnections, KeepInThePoolNothingThatTablesHaveDone) {
