@@ -244,6 +244,9 @@ int32_t delete_changes(Session& s, const VersionedTable& table, const std::strin
 
 // To look there takes a hundredth of the time in which the statements for a table are prepared.
 std::vector<VersionedPtr> changed_tables(Session& s) {
+  const std::shared_ptr<const Lines> lines = s.states.lines[kOfCommand];
+  // As when DEFAULT goes on: each table would be read to its end.
+  if (!lines || (*lines)[kOnlyHere.which].empty()) return {};
   std::vector<VersionedPtr> tables = versioned_tables(s);
   std::erase_if(tables, [&](const VersionedPtr& table) {
     return table->has_branches || !is_changed(s, *table, table->sees(kOnlyHere));
