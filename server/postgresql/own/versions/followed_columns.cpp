@@ -99,17 +99,19 @@ BEGIN
       AND attname !~ '^kob_kept_' GROUP BY table_id);
 END $$;
 
--- The column with the ids of rows may have got another name before the dump, of which the entry of the table doesn't know.
--- What lies beside it has an index by the ids and the column `behind` them.
+-- The column with the ids of rows may have got another name before the dump, of which the entry of the table doesn't know,
+-- and another column the former one. What lies beside the table has an index by the ids and the column `behind` them.
 CREATE OR REPLACE FUNCTION kob_store.kob_find_row_ids(registration bigint, beside regclass, behind text) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
-DECLARE shared CONSTANT oid := (SELECT table_id FROM kob_store.kob_registry WHERE reg_id = registration AND rowid_place IS NULL);
+DECLARE shared CONSTANT oid := (SELECT table_id FROM kob_store.kob_registry WHERE reg_id = registration);
 BEGIN
   UPDATE kob_store.kob_registry SET rowid_column = ids.attname FROM pg_index
     JOIN pg_attribute b ON b.attrelid = indrelid AND b.attnum = indkey[1] AND b.attname = behind
-    JOIN kob_store.kob_same_columns(shared, beside) ON place_beside = indkey[0]
+    JOIN pg_attribute known ON known.attrelid = indrelid AND known.attnum = indkey[0]
+    JOIN kob_store.kob_same_columns(shared, beside) ON place_beside = known.attnum
     JOIN pg_attribute ids ON ids.attrelid = shared AND ids.attnum = place_in_table
-    WHERE reg_id = registration AND indrelid = beside;
+    WHERE reg_id = registration AND indrelid = beside AND rowid_column COLLATE "C" <> ids.attname
+      AND (rowid_place IS NULL OR rowid_column COLLATE "C" = known.attname);
 END $$;
 )";
 
