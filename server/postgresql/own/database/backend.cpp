@@ -279,10 +279,8 @@ bool Backend::begin_trip(Act act, bool only_reads) {
 void Backend::send_premises() {
   if (premises_are_ == kTaken) premises_are_ = kAsked;
   premises_from_ = num_ahead_;
-  if (!premises_.empty()) {
-    keep_plan(true);
-    is_hurried_ = false;  // they need an answer
-  }
+  if (!premises_.empty()) is_hurried_ = false;  // they need an answer
+  if (std::ranges::any_of(premises_, &Premise::keeps_plan)) keep_plan(true);
   for (const Premise& premise : std::exchange(premises_, {})) {
     std::vector<const char*> values;
     for (const std::string& value : premise.values)
@@ -585,7 +583,7 @@ bool Backend::send_behind_mark(const std::string& sql) {
   has_mark_ = is_inside_;
   is_mark_new_ = false;
   if (acts_for_other()) mark += role_ + "; ";
-  PQsendQuery(connection_, (mark + with_full_names(sql)).c_str());
+  PQsendQuery(connection_, (mark + sql).c_str());
   return true;
 }
 
@@ -615,7 +613,15 @@ bool Backend::take_together(std::vector<Answer>* answers) {
 }
 
 bool Backend::run_together(const std::string& sql, std::vector<Answer>* answers) {
-  return send_behind_mark(sql) && take_together(answers);
+  return send_behind_mark(with_full_names(sql)) && take_together(answers);
+}
+
+bool LateAnswers::send(const std::string& sql) {
+  answers_.clear();
+  failure_ = {};
+  if (std::exchange(last_, sql) != sql) last_as_sent_ = with_full_names(sql);
+  if (!backend_.send_together(*this, last_as_sent_)) failure_ = backend_.failure();
+  return !failure_;
 }
 
 Answer Backend::prepare(const std::string& name, const std::string& sql,
@@ -711,7 +717,7 @@ void Backend::drop_rest(bool only_reads) {
 
 bool Backend::begin_copy(Tenant& tenant, const std::string& sql) {
   failed_line_ = 0;
-  if (!send_behind_mark(sql)) return false;
+  if (!send_behind_mark(with_full_names(sql))) return false;
   Answer last;  // those before it belong to the mark
   while (PQresultStatus(last.get()) != PGRES_COPY_IN) {
     Answer answer = take();

@@ -82,6 +82,9 @@ using Parameters = std::vector<Parameter>;
 struct Premise {
   std::string name;
   std::vector<std::string> values;  // as texts; an empty one is NULL
+  // See Run. What is asked again and again has one plan soon in any case, and to say so takes as
+  // long as to ask.
+  bool keeps_plan = true;
 };
 
 class Backend {
@@ -129,7 +132,7 @@ class Backend {
   // The same for several at once, none of which begins or ends a transaction. One that fails undoes
   // them all. Their answers come in texts, for whoever wants them.
   bool run_together(const std::string& sql, std::vector<Answer>* answers = nullptr);
-  // The same while nobody waits (LateAnswers).
+  // The same while nobody waits (LateAnswers), for a text whose functions have their schema.
   bool send_together(Tenant& tenant, const std::string& sql);
   bool take_together(std::vector<Answer>* answers);
   // Has one prepared. Its description, or null when it is refused. `types` of markers may be given,
@@ -318,12 +321,7 @@ class Backend {
 class LateAnswers final : public Tenant {
  public:
   explicit LateAnswers(Backend& backend) : backend_(backend) {}
-  bool send(const std::string& sql) {
-    answers_.clear();
-    failure_ = {};
-    if (!backend_.send_together(*this, sql)) failure_ = backend_.failure();
-    return !failure_;
-  }
+  bool send(const std::string& sql);
   // Null when they have failed.
   const std::vector<Answer>* take() {
     backend_.make_room();
@@ -338,6 +336,9 @@ class LateAnswers final : public Tenant {
   Backend& backend_;
   std::vector<Answer> answers_;
   Failure failure_;
+  // A pool has the same text run behind each client, and to look through it for functions takes as
+  // long as many a request.
+  std::string last_, last_as_sent_;
 };
 
 }  // namespace kob::store

@@ -86,18 +86,23 @@ constexpr std::string_view kKnownToRead[] = {
     "upper",  "using",  "values", "varchar", "when",   "where",
 };
 
+bool is_name(std::string_view word) {
+  if (word.empty()) return false;
+  const auto first = static_cast<unsigned char>(word[0] | 0x20);  // small, if it is a letter
+  return word[0] == '"' || word[0] == '_' || (first >= 'a' && first != '|');
+}
+
 }  // namespace
 
 std::string called_functions(std::string_view sql) {
-  std::string names, word;
+  std::string names;
+  std::string_view before;
   for (Tokens token(sql); token; token.next()) {
-    if (token.is("(") && !word.empty() &&
-        std::ranges::find(kKnownToRead, word) == std::end(kKnownToRead))
-      add_to(names, word, ",");
-    const std::string_view text = *token;
-    const auto first = static_cast<unsigned char>(text[0] | 0x20);  // small, if it is a letter
-    const bool is_name = text[0] == '"' || text[0] == '_' || (first >= 'a' && first != '|');
-    word = is_name ? to_utf8(path_of(from_utf8(text)).name()) : "";
+    if (token.is("(") && is_name(before)) {
+      const std::string word = to_utf8(path_of(from_utf8(before)).name());
+      if (std::ranges::find(kKnownToRead, word) == std::end(kKnownToRead)) add_to(names, word, ",");
+    }
+    before = *token;
   }
   return names;
 }

@@ -83,7 +83,9 @@ bool writes_rows(const Session& s) {
 
 // Asks the watch, and keeps what it says for the next time.
 bool is_as_it_was(Session& s, Database::Meant* meant) {
-  if (!needs_rows(s) || !can_watch(s, *meant)) return false;
+  // To read what a client has written PostgreSQL waits for the table in any case.
+  const bool waits = needs_rows(s) || s.command == Command::PrepareSql;
+  if (!waits || !can_watch(s, *meant)) return false;
   // It waits for whoever changes the table just now, and a look into the catalogue doesn't. Who
   // writes would wait all the same, for a table that may have other names then. Within a
   // transaction nobody else changes it any more behind this.
@@ -115,12 +117,15 @@ bool is_presumed(Session& s, const Database::Meant& meant) {
       kMeant + " AS id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id"));
   Backend& backend = s.database.backend();
   if (!backend.takes_premises() || meant.premise.empty()) return false;
-  if (!meant.moment.empty() && can_watch(s, meant)) {
+  const bool is_watched = can_watch(s, meant);
+  // The catalogue takes longer. So is_as_it_was() asks for the moment once, for all who come next.
+  if (is_watched && meant.moment.empty() && s.command == Command::PrepareSql) return false;
+  if (is_watched && !meant.moment.empty()) {
     const Statement watch = s.database.prepare(meant.watch);
     const std::vector<std::string>& names = meant.premise;
     if (!watch.ok() || !backend.takes_premises()) return false;
     backend.presume(
-        {watch.prepared().name(), {meant.moment, names[0], names[1], names[2], names[3]}});
+        {watch.prepared().name(), {meant.moment, names[0], names[1], names[2], names[3]}, false});
     return true;
   }
   // Within a transaction it doesn't tell what has changed. But who writes has waited for others
