@@ -427,7 +427,14 @@ TEST_F(Numeric, OfOtherProgramsHoldsWhatItIsGiven) {
   EXPECT_EQ(value("SELECT count(*) FROM t WHERE x <> ''"), "3");
   EXPECT_EQ(value("SELECT count(*) FROM t WHERE x < 'n/a'"), "refused");
   run_elsewhere("UPDATE t SET x = '2021-01-0' || id");
-  EXPECT_EQ(value("SELECT count(*) FROM t WHERE x < '2021-01-03'"), "2");
+  ASSERT_EQ(run("CREATE VIEW v AS SELECT x, id AS n FROM t"), 0);
+  const std::string count = "SELECT count(*) FROM ";
+  for (const char* rows : {"t WHERE x < '2021-01-03'", "v WHERE x < '2021-01-03'",
+                           "(SELECT max(x) m FROM t GROUP BY id) y WHERE m < '2021-01-03'",
+                           "t WHERE (SELECT max(x) FROM t) = '2021-01-04' AND id < 3"})
+    EXPECT_EQ(value(count + rows), "2") << rows;
+  EXPECT_EQ(value(count + "v WHERE x < '12,5'"), "refused");
+  EXPECT_EQ(value(count + "v WHERE n + 1 < '2021-01-03'"), "refused");
   EXPECT_EQ(run("DELETE FROM t WHERE x < strftime('%Y-%m-%d', '2021-01-02')"), 0);
   EXPECT_EQ(value("SELECT min(id) FROM t"), "2");
 }

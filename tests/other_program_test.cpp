@@ -82,7 +82,8 @@ class OtherProgram : public kob::test::Parcels {
     GX_layerinfo_free(layer);
   }
 
-  void let_another_program(const std::string& sql) {
+  // `parameters`: of the next connection.
+  void let_another_program(const std::string& sql, const std::string& parameters = "") {
     GX_stream_free(stream_);
     GX_connection_free(handle_);
     sqlite3* other = nullptr;
@@ -91,9 +92,10 @@ class OtherProgram : public kob::test::Parcels {
     EXPECT_EQ(sqlite3_exec(other, sql.c_str(), nullptr, nullptr, &message), SQLITE_OK) << message;
     sqlite3_free(message);
     sqlite3_close(other);
-    handle_ = new_connection();
+    handle_ = connect("kob:sqlite:file:" + path_ + parameters, "");
     ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
   }
+  void connect_to_read(const std::string& after) { let_another_program(after, "?mode=ro"); }
 
   std::vector<std::string> texts(const char* sql) {
     std::vector<std::string> found;
@@ -426,26 +428,28 @@ TEST_F(EditedColumns, KeepTheirValues) {
   }
 }
 
+// Nobody who may write has noted them yet.
+TEST_F(OtherProgram, MakesPlainTablesAlsoForWhoMayOnlyRead) {
+  ASSERT_NO_FATAL_FAILURE(connect_to_read(
+      "CREATE TABLE x AS SELECT * FROM parcels; DROP TABLE parcels; ALTER TABLE x RENAME TO "
+      "parcels; ALTER TABLE roads RENAME TO former; CREATE TABLE roads AS SELECT * FROM former"));
+  see(state_at_);
+  EXPECT_EQ(count("parcels"), std::to_string(GXE_TABLE_NOT_REGISTERED));
+  EXPECT_EQ(count("names"), "0");
+  for (const auto& [table, rows] :
+       {std::pair{"roads", std::to_string(GXE_TABLE_NOT_REGISTERED)}, {"former", "3"}}) {
+    GX_stream_close(stream_, 1);
+    GX_stream_set_branch_moment(stream_, 0, moment_, 0, 0);
+    EXPECT_EQ(count(table), rows) << table;
+  }
+}
+
 TEST_F(OtherProgram, IsFollowedByWhoMayOnlyRead) {
-  GX_stream_free(stream_);
-  GX_connection_free(handle_);
-  sqlite3* other = nullptr;
-  ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
-  EXPECT_EQ(
-      sqlite3_exec(other,
-                   "ALTER TABLE parcels RENAME COLUMN n TO number; ALTER TABLE parcels ADD COLUMN "
-                   "height int32 NOT NULL DEFAULT 7; ALTER TABLE parcels RENAME TO lots; ALTER "
-                   "TABLE roads RENAME TO parcels; "
-                   "ALTER TABLE photos RENAME COLUMN image TO photo; ALTER TABLE trees RENAME "
-                   "COLUMN place TO spot",
-                   nullptr, nullptr, nullptr),
-      SQLITE_OK);
-  sqlite3_close(other);
-  GX_ERROR_A error{};
-  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:file:" + path_ + "?mode=ro").c_str(),
-                                 nullptr, nullptr, nullptr, &error, &handle_),
-            0);
-  ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+  ASSERT_NO_FATAL_FAILURE(connect_to_read(
+      "ALTER TABLE parcels RENAME COLUMN n TO number; ALTER TABLE parcels ADD COLUMN height int32 "
+      "NOT NULL DEFAULT 7; ALTER TABLE parcels RENAME TO lots; ALTER TABLE roads RENAME TO "
+      "parcels; ALTER TABLE photos RENAME COLUMN image TO photo; ALTER TABLE trees RENAME COLUMN "
+      "place TO spot"));
   EXPECT_EQ(known("lots"), kParcels);
   EXPECT_EQ(known("parcels"), kRoads);
   EXPECT_EQ(known("trees"), "0 rows, shapes in spot");

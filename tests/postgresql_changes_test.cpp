@@ -260,8 +260,6 @@ TEST_F(PostgresqlChanges, ToNamesAreAwaitedByWhoeverEndsATable) {
   }
 }
 
-// What somebody else ends at this moment is gone for who has waited for him, also where the table
-// stays as it is.
 // At "repeatable read" the server would go by the names of the beginning, and PostgreSQL goes by
 // the present ones.
 TEST_F(PostgresqlChanges, ToNamesLeadNoOlderTransactionToAnotherTable) {
@@ -334,6 +332,8 @@ TEST_F(PostgresqlChanges, ToNamesWithinATransactionAreKnownWhoeverHasLocks) {
   GX_connection_free(other);
 }
 
+// What somebody else ends at this moment is gone for who has waited for him, also where the table
+// stays as it is.
 TEST_F(PostgresqlChanges, ToEntriesAreAwaitedByWhoeverEndsThem) {
   ASSERT_EQ(register_table(handle_, "t", "id"), 0);
   store_.psql(

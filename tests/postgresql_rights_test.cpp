@@ -8,6 +8,7 @@
 
 #include "kob/archive.h"
 #include "kob/layer.h"
+#include "kob/log_file.h"
 #include "kob/privileges.h"
 #include "kob/shape_properties.h"
 #include "kob/sql_fragments.h"
@@ -384,6 +385,51 @@ TEST_F(PostgresqlRights, WhatIsHiddenInATableIsHiddenBesideIt) {
   EXPECT_EQ(store_.psql("SELECT count(*) FROM a.past"), "1");
   GX_connection_free(mallory);
   GX_connection_free(anna);
+}
+
+// Else whoever spares the rows that somebody has listed would change these, too.
+TEST_F(PostgresqlRights, LogFilesThatMayListHiddenRowsAreNotTakenForEmptyOnes) {
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id"), 0);
+  store_.psql("CREATE VIEW shown AS SELECT * FROM towns; GRANT ALL ON towns, shown TO " + mallory_);
+  const struct {
+    const char *change, *table;
+    bool is_hidden;
+  } cases[] = {{"SELECT", "towns", false},
+               {"SELECT", "shown", true},
+               {"ALTER TABLE towns ENABLE ROW LEVEL SECURITY", "towns", true}};
+  for (const auto& [change, name, is_hidden] : cases) {
+    SCOPED_TRACE(std::string(change) + " " + name);
+    store_.psql(change);
+    GX_CONNECTION* const mallory = new_connection(mallory_);
+    const int32_t wanted = is_hidden ? GXE_NO_PERMISSION : GXE_SUCCESS;
+    char table[420] = "";
+    strcpy(table, name);
+    int32_t log = 0;
+    for (GX_CONNECTION* const user : {handle_, mallory}) {
+      ASSERT_EQ(GX_log_open(user, user == handle_ ? "spared" : "all", table, GX_LOGFILE_WRITE,
+                            GX_LOGFILE_PERSISTENT, &log),
+                0);
+      for (const int64_t id : {1, 2})
+        if (user != handle_ || id == 1) ASSERT_EQ(GX_log_add_id64(user, log, id), 0);
+      ASSERT_EQ(GX_log_close(user, log), 0);
+    }
+    EXPECT_EQ(GX_log_combine64(mallory, "all", "spared", "rest", GX_LOGFILE_DIFFERENCE),
+              is_hidden ? GXE_NO_PERMISSION : 1);
+    EXPECT_EQ(GX_log_copy(mallory, "spared", "copy"), wanted);
+    EXPECT_EQ(GX_log_open(mallory, "spared", table, GX_LOGFILE_READ, 0, &log), wanted);
+    GX_STREAM* stream = nullptr;
+    GX_stream_create(mallory, &stream);
+    const char *columns[] = {"name"}, *tables[] = {"towns"};
+    GX_SQL_CONSTRUCT_A construct{};
+    construct.num_tables = 1;
+    construct.tables = const_cast<char**>(tables);
+    EXPECT_EQ(GX_stream_query_logfile(stream, "spared", 1, columns, &construct), wanted);
+    GX_stream_free(stream);
+    for (const char* own : {"all", "rest", "copy"}) GX_log_delete(mallory, own);
+    EXPECT_EQ(GX_log_delete(handle_, "spared"), 0);
+    GX_connection_free(mallory);
+  }
 }
 
 // The list has names as PostgreSQL keeps them, with their capitals.

@@ -542,6 +542,8 @@ TEST_F(PostgresqlLayers, AnnotationGoesWithItsShape) {
   GX_CONNECTION* const user = new_connection(guest);
   EXPECT_EQ(GX_table_create_view(user, "his", 0, 2, nullptr, shown, &from_table), GXE_SUCCESS);
   EXPECT_EQ(run(user, "SELECT * FROM his"), GXE_SUCCESS);
+  store_.psql("GRANT SELECT (id, place) ON shown TO " + guest);
+  EXPECT_EQ(run(user, "SELECT id, place FROM shown"), GXE_SUCCESS);
   GX_connection_free(user);
   store_.psql("UPDATE notes SET place_kob = NULL WHERE id = 2; DROP VIEW shown, made, his CASCADE");
   int16_t count = 0;

@@ -343,6 +343,7 @@ TEST_F(Sql, RefusesTextsOfNoNumbersAmongThese) {
         "CREATE TABLE q (n integer CHECK (n > 'x'))"})
     EXPECT_NE(run(sql), 0) << sql;
   EXPECT_EQ(rows("SELECT id, n, v FROM p WHERE fee > '12.5' ORDER BY id"), "2 20 'b'; 3 30 'c'; ");
+  EXPECT_EQ(rows("SELECT id FROM p WHERE fee <> 'NaN' ORDER BY id"), "1; 2; 3; ");
   EXPECT_EQ(number("SELECT count(*) FROM p"), 3);
 
   // Also those that are bound, each time anew.

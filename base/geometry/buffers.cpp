@@ -415,12 +415,14 @@ int32_t deliver_earth(const GX_SHAPE& source, const Earth& earth, GX_SHAPE* targ
 int32_t buffer_on_earth(const GX_SHAPE& source, const Earth& earth, double metres, int segments,
                         int32_t max_pts, GX_SHAPE* target) {
   if (metres >= M_PI * earth.axis()) return deliver_earth(source, earth, target);
-  constexpr double kSwallowed = 2;
+  // Other edges may swallow nearly all of a border, as around many flights from one place, or a way
+  // to and fro. So what takes no more than seconds is made, and counted then.
+  constexpr double kSwallowed = 2, kSoonMade = 50'000;
   const GX_SYSTEM_POINT offset = geos::offset_of(source);
   for (; segments > 0; segments /= 2) {
     geos::Geometry area;
     EarthBuffers buffers(source, earth, metres, segments);
-    if (max_pts > 0 && buffers.count_places() > kSwallowed * max_pts) continue;
+    if (max_pts > 0 && buffers.count_places() > std::max(kSwallowed * max_pts, kSoonMade)) continue;
     if (int32_t code = buffers.make(offset, &area)) return code;
     if (max_pts > 0 && GEOSGetNumCoordinates_r(geos::context(), area.get()) > max_pts) continue;
     return deliver_buffer(source, area.get(), offset, target);

@@ -224,6 +224,14 @@ TEST(OnEarth, BuffersOfTooManyPointsAreRefusedAtOnce) {
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
 }
 
+// ... but not what needs few, such as the way of who goes to and fro.
+TEST(OnEarth, BuffersOfManyEdgesMayNeedFewPoints) {
+  std::string way = "LINESTRING (8 50";
+  for (int i = 0; i < 10; ++i) way += ", 68 49, 8 50";
+  const TestShape target = empty(1e6, 4326);
+  EXPECT_EQ(TqShapeGenerateBufferLU(on_earth(way + ")").get(), "km", 100, 0, 400, target.get()), 0);
+}
+
 TEST(OnEarth, BuffersHoldWhatTheySurround) {
   std::vector<std::string> texts = {
       "POINT (10 89.9)", "POINT (0 90)", "POINT (-170 -89.95)", "POINT (179.9 10)",

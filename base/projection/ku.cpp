@@ -449,6 +449,25 @@ const NamedUnit* find_unit(const char* name) {
   return found == std::end(kUnits) ? nullptr : found;
 }
 
+// Of all systems that PROJ's database has for such a one, in their order.
+std::vector<int32_t> codes_alike(const std::string& text) {
+  const Making making;
+  const Object object = parse(text);
+  std::vector<int32_t> codes;
+  for (const char* authority : {"EPSG", "ESRI"}) {
+    PJ_OBJ_LIST* alike =
+        object ? proj_identify(context(), object.get(), authority, nullptr, nullptr) : nullptr;
+    for (int i = 0; alike && i < proj_list_get_count(alike); ++i) {
+      const Object one(proj_list_get(context(), alike, i));
+      const char* code = one ? proj_get_id_code(one.get(), 0) : nullptr;
+      if (code) codes.push_back(std::atoi(code));
+    }
+    proj_list_destroy(alike);
+  }
+  std::ranges::sort(codes);
+  return codes;
+}
+
 }  // namespace
 }  // namespace kob::projection
 
@@ -479,20 +498,7 @@ int32_t ku_factory_find(const KU_COORDSYS* system) {
   return guarded([&]() -> int32_t {
     const Definition* definition = definition_of(system);
     if (!definition) return 0;
-    const Making making;
-    const Object object = parse(definition->text);
-    std::vector<int32_t> codes;
-    for (const char* authority : {"EPSG", "ESRI"}) {
-      PJ_OBJ_LIST* alike =
-          object ? proj_identify(context(), object.get(), authority, nullptr, nullptr) : nullptr;
-      for (int i = 0; alike && i < proj_list_get_count(alike); ++i) {
-        const Object one(proj_list_get(context(), alike, i));
-        const char* code = one ? proj_get_id_code(one.get(), 0) : nullptr;
-        if (code) codes.push_back(std::atoi(code));
-      }
-      proj_list_destroy(alike);
-    }
-    std::ranges::sort(codes);
+    const std::vector<int32_t> codes = codes_alike(definition->text);
     const auto found = std::ranges::find_if(codes, [&](int32_t code) {
       const std::unique_ptr<KU_COORDSYS, decltype(&ku_coordsys_del)> other(
           ku_factory_coordsys(code), ku_coordsys_del);

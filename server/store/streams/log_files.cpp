@@ -32,12 +32,17 @@ LogFile find(Session& s, const char* condition, const Value& value,
   const auto read = [&]() -> LogFile {
     for (const bool is_temporary : {true, false}) {
       Statement row =
-          ask_catalogue(s, "SELECT logfile_id, table_name, column_name, flags, name FROM " +
-                               present_logs(is_temporary) + " WHERE " + condition + " = ?");
+          ask_catalogue(s, "SELECT logfile_id, table_name, column_name, flags, name, " +
+                               seems_empty(is_temporary) + " FROM " + present_logs(is_temporary) +
+                               " WHERE " + condition + " = ?");
       if (!row.ok() || !row.bind(1, value).step()) continue;
       if (name) *name = row.text(4);
-      LogFile log{row.number(0), row.text(1), row.text(2), static_cast<int32_t>(row.number(3)),
-                  stored_place(row.number(3))};
+      LogFile log{row.number(0),
+                  row.text(1),
+                  row.text(2),
+                  static_cast<int32_t>(row.number(3)),
+                  stored_place(row.number(3)),
+                  row.number(5) != 0};
       table_name(log.table);  // has it another one by now?
       return log;
     }
@@ -116,7 +121,7 @@ int64_t count(Session& s, int64_t id) {
 }
 
 void answer_count(Session& s, const LogFile& log, int32_t when_none) {
-  s.answer(log.id ? GXE_SUCCESS : when_none, count(s, log.id));
+  s.answer(log.id ? check_shown(s, log) : when_none, count(s, log.id));
 }
 
 GX_LOGINFO info_of(Session& s, const LogFile& log, std::u16string_view name) {
@@ -225,6 +230,7 @@ void open_log_by_name(Session& s) {
     status = open_to_fill(s, name, table, type, appends, &log);
   else if (!log.id)
     status = why_not_found(s, GXE_LOGFILE_NOT_FOUND);
+  if (!status) status = check_shown(s, log);
   if (status) return s.answer(status);
   const int32_t handle = add_handle(s, log.id, mode);
   if (mode == GX_LOGFILE_READ) return s.answer(GXE_SUCCESS, told_name(log.table).c_str(), handle);
@@ -237,8 +243,9 @@ void open_log_by_info(Session& s, const GX_LOGINFO& info, int32_t mode) {
   std::u16string name;
   const int64_t id = find_log(s, info).id;
   const LogFile log = find(s, "logfile_id", id, &name);
-  answer_info(s, log, name, log.id ? GXE_SUCCESS : why_not_found(s, GXE_LOGFILE_NOT_FOUND));
-  if (log.id) s.write(add_handle(s, log.id, mode));
+  const int32_t status = log.id ? check_shown(s, log) : why_not_found(s, GXE_LOGFILE_NOT_FOUND);
+  answer_info(s, log, name, status);
+  if (!status) s.write(add_handle(s, log.id, mode));
 }
 
 int32_t close_log(Session& s, int32_t handle) {
@@ -289,6 +296,7 @@ int32_t delete_log(Session& s, const Text& name) {
 int32_t copy_log(Session& s, const Text& from, const Text& to) {
   const LogFile log = find_log(s, from);
   if (!log.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
+  if (int32_t status = check_shown(s, log)) return status;
   if (int32_t status = check_new_name(to)) return status;
   int64_t id = 0;
   return together(s, is_persistent(log), [&]() -> int32_t {
@@ -305,8 +313,11 @@ void combine_logs(Session& s, const Text& first, const Text& second, const Text&
   if (int32_t status = check_new_name(result)) return s.write(int64_t{status});
   if (!is_of_table(a, b.table) || listed_column(s, a) != listed_column(s, b))
     return s.write(int64_t{refuse_other_table(s, a)});
-  for (const LogFile& log : {a, b})
-    if (int32_t status = check_listed_column(s, log)) return s.write(int64_t{status});
+  for (const LogFile& log : {a, b}) {
+    int32_t status = check_shown(s, log);
+    if (!status) status = check_listed_column(s, log);
+    if (status) return s.write(int64_t{status});
+  }
   const std::string x = values_of(a.id), y = values_of(b.id);
   std::string query;
   switch (operation) {

@@ -23,6 +23,7 @@ struct LogFile {
   std::u16string table, column;
   int32_t flags = 0;
   ColumnPlace column_place = {};  // when it was made
+  bool is_hidden = false;         // what it lists, from this user
 };
 LogFile find_log(Session& s, std::u16string_view name);
 LogFile open_log(Session& s, int32_t handle);

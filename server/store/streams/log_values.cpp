@@ -20,6 +20,12 @@ int32_t refuse_other_table(Session& s, const LogFile& log) {
   return s.error(GXE_INVALID_PARAMETER, 0, u"the log file is for rows of " + log.table);
 }
 
+int32_t check_shown(Session& s, const LogFile& log) {
+  if (!log.is_hidden) return GXE_SUCCESS;
+  return s.error(GXE_NO_PERMISSION, 0,
+                 u"the log file of somebody else may list what is hidden from this user");
+}
+
 // Nobody renames the columns of a view, but it may be made anew with others in front.
 ColumnPlace find_column_place(Session& s, const LogFile& log) {
   if (!lists_column(log)) return {};

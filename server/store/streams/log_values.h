@@ -53,6 +53,8 @@ inline ColumnPlace stored_place(int64_t flags) {
 // Either may be for any table.
 bool is_of_table(const LogFile& log, std::u16string_view table);
 int32_t refuse_other_table(Session& s, const LogFile& log);
+// Whoever wants the rows that a log doesn't list would take all for these.
+int32_t check_shown(Session& s, const LogFile& log);
 int32_t open_to_write(Session& s, int32_t handle, LogFile* log);
 
 // All of the work or nothing of it. The file is not locked for what is temporary. Whoever writes

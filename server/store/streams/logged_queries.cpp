@@ -63,6 +63,7 @@ bool is_long(Session& s, const LogFile& log) {
 int32_t make_condition(Session& s, const LogFile& log, std::u16string_view table,
                        const std::string& called, ListedRows* condition) {
   std::string column;
+  if (int32_t status = check_shown(s, log)) return status;
   if (int32_t status = find_listed_column(s, log, table, &column)) return status;
   column = called + "." + column;
   const auto& [taken, value, read_by] = listed_value(s, log);

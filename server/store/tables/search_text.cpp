@@ -1,6 +1,7 @@
 #include "server/store/tables/search_text.h"
 
 #include <algorithm>
+#include <cstddef>
 
 namespace kob::store {
 namespace {

@@ -187,13 +187,17 @@ CREATE OR REPLACE TRIGGER kob_check_row BEFORE INSERT OR UPDATE OR DELETE ON kob
 
 // It may have values of a column, and its ids tell which rows there are. So it is for others only
 // where nothing hides rows from them.
+std::string hides_log_sql() {
+  return "NOT coalesce(pg_has_role(made_by::oid, 'USAGE') OR " + reads_all_sql("table_id") +
+         ", false)";
+}
+
 std::string read_logs_sql() {
   return R"(
 DROP POLICY IF EXISTS kob_read ON kob_store.kob_logfile_data;
 CREATE POLICY kob_read ON kob_store.kob_logfile_data FOR SELECT USING (logfile_id NOT IN (
-  SELECT l.logfile_id FROM kob_store.kob_logfiles l WHERE NOT coalesce(
-    pg_has_role(l.made_by::oid, 'USAGE') OR )" +
-         reads_all_sql("l.table_id") + R"(, false)));
+  SELECT l.logfile_id FROM kob_store.kob_logfiles l WHERE )" +
+         hides_log_sql() + R"());
 )";
 }
 

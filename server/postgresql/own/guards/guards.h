@@ -37,6 +37,8 @@ std::string may_use_sql(const std::string& relation, std::initializer_list<const
                         const std::string& who = "");
 // ... and that he reads all of its rows: for what tells something of them.
 std::string reads_all_sql(const std::string& relation);
+// Of a row of kob_logfiles: may it list what is hidden from the user?
+std::string hides_log_sql();
 
 // The condition that the server may read a table by itself, or write into it, as the present user:
 // `relation` is its number in SQL. Without a store nobody works for whoever has fewer rights.

@@ -5,6 +5,7 @@
 
 #include "own/layers/layer_index.h"
 #include "server/store/layers/layers.h"
+#include "server/store/session/noted_before.h"
 #include "server/store/session/session.h"
 #include "server/store/streams/streams.h"
 
@@ -21,6 +22,7 @@ void begin_bulk(Session& s, int32_t layer) {
 void begin_copy(Session& s) {
   if (!s.database.in_transaction()) {
     // Where none can begin, each block fails or succeeds by itself.
+    const NotedBefore noted(s.database);
     s.loads.have_transaction = s.database.run(Database::kBegin);
     s.database.forget_failure();
   }

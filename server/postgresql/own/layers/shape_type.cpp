@@ -96,7 +96,8 @@ void look_at_conditions(Session& s, std::u16string_view table, ShapeType* type) 
 std::string types_sql(const Session& s, const std::string& tables) {
   return "SELECT attname, typmod, typname = 'geography', attrelid, attnum, EXISTS (SELECT 1 FROM "
          "pg_catalog.pg_attribute beside WHERE beside.attrelid = known.attrelid AND beside.attname "
-         "= (known.attname || '_kob') AND beside.atttypid = 'bytea'::regtype) FROM (SELECT "
+         "= (known.attname || '_kob') AND beside.atttypid = 'bytea'::regtype AND "
+         "has_column_privilege(beside.attrelid, beside.attnum, 'SELECT')) FROM (SELECT "
          "attrelid, attname, attnum, CASE typtype WHEN 'd' THEN typbasetype ELSE t.oid END AS "
          "type_id, CASE typtype WHEN 'd' THEN typtypmod ELSE atttypmod END AS typmod FROM "
          "pg_catalog.pg_attribute JOIN pg_catalog.pg_type t ON t.oid = atttypid WHERE attrelid " +

@@ -102,6 +102,11 @@ std::string is_log_of_owner(Session&, bool is_temporary) {
          "rolname <> ?2::text LIMIT 1)";
 }
 
+std::string seems_empty(bool is_temporary) {
+  if (is_temporary) return "false";
+  return "row_security_active('kob_store.kob_logfile_data'::text) AND " + hides_log_sql();
+}
+
 int32_t check_maker(Session& s, const LogFile& log, std::u16string_view table) {
   if (log.id >= kFirstTemporaryLog) return GXE_SUCCESS;
   Statement row = ask_catalogue(

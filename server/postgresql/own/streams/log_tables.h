@@ -33,6 +33,8 @@ std::string is_log_of_owner(Session& s, bool is_temporary);
 // All users share the names of logs. So one that somebody else has made chooses the rows that
 // change only if he may change the table himself.
 int32_t check_maker(Session& s, const LogFile& log, std::u16string_view table);
+// The condition that the user finds one empty whatever it lists.
+std::string seems_empty(bool is_temporary);
 
 // The logs of a kind, with the names that their tables have now. Those of a store get them from
 // whoever follows the tables (foreign_changes.h), who doesn't see the temporary ones of others.

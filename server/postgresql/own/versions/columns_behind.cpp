@@ -170,12 +170,13 @@ namespace {
 constexpr char kChangedColumns[] = R"(
 WITH known AS (
   SELECT reg_id, table_id, changes_id, rowid_place, attname, atttypid, format_type(atttypid, atttypmod) AS type, attnotnull,
-    changes_places[1 + row_number() OVER (PARTITION BY reg_id ORDER BY attnum)] AS place
+    places[1 + row_number() OVER (PARTITION BY reg_id ORDER BY attnum)] AS place
   FROM kob_registry
+  CROSS JOIN LATERAL (SELECT CASE changes_places[1] WHEN table_id::oid::bigint THEN changes_places
+    ELSE kob_store.kob_places_after_dump(reg_id) END AS places OFFSET 0) present
   JOIN pg_catalog.pg_class c ON c.oid = changes_id
   JOIN pg_catalog.pg_attribute ON attrelid = changes_id AND NOT attisdropped AND attname !~ '^kob_kept_' AND
     attnum > CASE WHEN relname = ('kob_b' || reg_id::text) THEN 3 ELSE 2 END
-  WHERE changes_places[1] = table_id::oid::bigint
 )
 SELECT reg_id, p.attname, k.attname,
   EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o WHERE o.attrelid = table_id AND o.attname = k.attname AND

@@ -88,17 +88,30 @@ BEGIN
       WHERE b.attrelid = beside;
 END $$;
 
--- The column with the ids of rows may have got another name before the dump, of which the entry of the table doesn't know.
--- What lies beside it has an index by the ids and the column `behind` them.
+-- `changes_places` as they are then, also for who comes before the owner.
+CREATE OR REPLACE FUNCTION kob_store.kob_places_after_dump(registration bigint) RETURNS bigint[] LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN (SELECT table_id::oid::bigint || array_agg(coalesce(place_in_table, -1)::bigint ORDER BY attnum)
+    FROM kob_store.kob_registry JOIN pg_class c ON c.oid = changes_id JOIN pg_attribute ON attrelid = changes_id
+    JOIN kob_store.kob_same_columns(table_id, changes_id) ON place_beside = attnum
+    WHERE reg_id = registration AND attnum > CASE relname WHEN 'kob_b' || reg_id THEN 3 ELSE 2 END
+      AND attname !~ '^kob_kept_' GROUP BY table_id);
+END $$;
+
+-- The column with the ids of rows may have got another name before the dump, of which the entry of the table doesn't know,
+-- and another column the former one. What lies beside the table has an index by the ids and the column `behind` them.
 CREATE OR REPLACE FUNCTION kob_store.kob_find_row_ids(registration bigint, beside regclass, behind text) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
-DECLARE shared CONSTANT oid := (SELECT table_id FROM kob_store.kob_registry WHERE reg_id = registration AND rowid_place IS NULL);
+DECLARE shared CONSTANT oid := (SELECT table_id FROM kob_store.kob_registry WHERE reg_id = registration);
 BEGIN
   UPDATE kob_store.kob_registry SET rowid_column = ids.attname FROM pg_index
     JOIN pg_attribute b ON b.attrelid = indrelid AND b.attnum = indkey[1] AND b.attname = behind
-    JOIN kob_store.kob_same_columns(shared, beside) ON place_beside = indkey[0]
+    JOIN pg_attribute known ON known.attrelid = indrelid AND known.attnum = indkey[0]
+    JOIN kob_store.kob_same_columns(shared, beside) ON place_beside = known.attnum
     JOIN pg_attribute ids ON ids.attrelid = shared AND ids.attnum = place_in_table
-    WHERE reg_id = registration AND indrelid = beside;
+    WHERE reg_id = registration AND indrelid = beside AND rowid_column COLLATE "C" <> ids.attname
+      AND (rowid_place IS NULL OR rowid_column COLLATE "C" = known.attname);
 END $$;
 )";
 
@@ -202,11 +215,7 @@ BEGIN
     RAISE object_not_in_prerequisite_state USING MESSAGE =
       format('%s has lost the column with the ids of its rows', base);
   END IF;
-  IF places[1] <> base::oid::bigint THEN
-    SELECT base::oid::bigint || array_agg(coalesce(place_in_table, -1)::bigint ORDER BY attnum) INTO places
-      FROM pg_attribute JOIN kob_store.kob_same_columns(base, changes) ON place_beside = attnum
-      WHERE attrelid = changes AND attnum > own AND attname !~ '^kob_kept_';
-  END IF;
+  IF places[1] <> base::oid::bigint THEN places := kob_store.kob_places_after_dump(registration); END IF;
   has_new_ids := cardinality(places) > 1 AND row_id.place <> ALL (places[2:]);
   IF has_new_ids THEN
     EXECUTE format('SELECT EXISTS (SELECT 1 FROM %s)', changes) INTO has_edits;

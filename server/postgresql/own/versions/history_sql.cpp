@@ -318,6 +318,18 @@ END $$;
 )";
 
 constexpr char kFollow[] = R"(
+-- `copies` as they are then, also for who comes before the owner.
+CREATE OR REPLACE FUNCTION kob_store.kob_copies_after_dump(registration bigint) RETURNS smallint[] LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN ARRAY(SELECT CASE attname WHEN from_column THEN -1 WHEN to_column THEN -2 WHEN a.rowid_column THEN -3
+      ELSE coalesce(place_in_table, 0) END::smallint
+    FROM kob_store.kob_archives a JOIN kob_store.kob_registry USING (reg_id)
+    JOIN pg_attribute ON attrelid = history_id AND attnum > 0
+    LEFT JOIN kob_store.kob_same_columns(table_id, history_id) ON place_beside = attnum
+    WHERE reg_id = registration ORDER BY attnum);
+END $$;
+
 CREATE OR REPLACE FUNCTION kob_store.kob_follow_history(registration bigint, must boolean)
 RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp SET constraint_exclusion = off
@@ -346,11 +358,7 @@ BEGIN
   PERFORM kob_store.kob_check_paths(registration, true), kob_store.kob_keep_type(archive.history_id),
     kob_store.kob_keep_type(archive.notes_id);
   IF archive.copied_from IS DISTINCT FROM shared::oid THEN
-    archive.copies := ARRAY(SELECT CASE h.attname WHEN archive.from_column THEN -1
-        WHEN archive.to_column THEN -2 WHEN archive.rowid_column THEN -3
-        ELSE coalesce(place_in_table, 0) END::smallint
-      FROM pg_attribute h LEFT JOIN kob_store.kob_same_columns(shared, archive.history_id) ON place_beside = h.attnum
-      WHERE h.attrelid = archive.history_id AND h.attnum > 0 ORDER BY h.attnum);
+    archive.copies := kob_store.kob_copies_after_dump(registration);
   END IF;
   IF (SELECT count(*) < 3 FROM pg_attribute WHERE attrelid = archive.history_id AND attnum > 0
     AND NOT attisdropped AND archive.copies[attnum] < 0)

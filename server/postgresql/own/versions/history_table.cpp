@@ -128,7 +128,7 @@ bool is_behind(Session& s, const ArchivedTable& table) {
 }
 
 // The columns of a table and those that its history has for them, found as kob_follow_history()
-// does: by their places, or by their names after a restore, and when a column has come back.
+// does: by their places, and by their names when a column has come back.
 //
 // A cast may be a function of whoever has made one of its types. It runs when his history follows,
 // and not for others who read: they have texts until then, which need none, and else nothing.
@@ -143,23 +143,23 @@ SELECT t.attname, h.attname,
   t.attgenerated = '' AND (t.atthasdef OR t.attidentity <> '' OR NOT is_new) AND NOT (t.atthasmissing AND is_new),
   CASE WHEN is_new THEN )";
 constexpr char kPastColumns[] = R"( END
-FROM kob_store.kob_archives a
-JOIN kob_store.kob_registry r USING (reg_id)
+FROM (
+  SELECT table_id, history_id,
+    CASE copied_from WHEN table_id::oid THEN copies ELSE kob_store.kob_copies_after_dump(reg_id) END AS copies
+  FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) WHERE reg_id = ? OFFSET 0
+) archive
 JOIN pg_catalog.pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND NOT t.attisdropped
-CROSS JOIN LATERAL (SELECT copied_from = table_id AS has_places, t.attnum <> ALL (copies) AS is_new) known
+CROSS JOIN LATERAL (SELECT t.attnum <> ALL (copies) AS is_new) known
 LEFT JOIN LATERAL (
   SELECT attname, atttypid AS past_type
   FROM pg_catalog.pg_attribute c
   WHERE attrelid = history_id AND attnum > 0 AND NOT attisdropped AND
-    CASE WHEN has_places AND NOT is_new THEN copies[attnum] = t.attnum
-    ELSE attname = t.attname AND attname NOT IN (from_column, to_column, a.rowid_column) AND
-      (NOT has_places OR
-       (format_type(atttypid, atttypmod) = format_type(t.atttypid, t.atttypmod) AND copies[attnum] >= 0 AND
-        NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o WHERE o.attrelid = table_id AND
-          o.attnum = copies[c.attnum] AND o.attnum > 0 AND NOT o.attisdropped)))
+    CASE WHEN NOT is_new THEN copies[attnum] = t.attnum
+    ELSE attname = t.attname AND format_type(atttypid, atttypmod) = format_type(t.atttypid, t.atttypmod) AND
+      copies[attnum] >= 0 AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o WHERE o.attrelid = table_id AND
+        o.attnum = copies[c.attnum] AND o.attnum > 0 AND NOT o.attisdropped)
     END
-) h ON true
-WHERE reg_id = ?)";
+) h ON true)";
 
 // The names of its own columns, whatever others call them by now.
 constexpr char kOwnColumns[] =

@@ -11,6 +11,7 @@
 #include "own/database/sql_function.h"
 #include "own/versions/history_table.h"
 #include "server/store/layers/layers.h"
+#include "server/store/session/noted_before.h"
 
 namespace kob::store {
 namespace {
@@ -365,6 +366,7 @@ void count_change(Session& s, int32_t index) {
 void begin_copy(Session& s) {
   // Where none can begin, each block fails or succeeds by itself.
   if (s.database.in_transaction()) return;
+  const NotedBefore noted(s.database);
   s.loads.have_transaction = s.database.run("BEGIN IMMEDIATE");
   s.database.forget_failure();
 }

@@ -311,9 +311,16 @@ int32_t show_present_columns(Session& s) {
 // present names, and without registrations whose versions or history are those of another table.
 // Full-text indexes go by the names of their tables: that of a renamed one is not found.
 int32_t show_present_names(Session& s, const Changes& changes) {
-  std::string others = "0";
+  std::string others = "0", given_up = "''";
   for (const int64_t id : changes.registrations) others += ", " + std::to_string(id);
-  std::string sql;
+  for (const auto& [from, _] : changes.tables) given_up += ", " + as_value(from_utf8(from));
+  // What was noted before stays, or nobody has noted anything yet.
+  std::string sql =
+      "CREATE TEMP VIEW kob_replaced_tables AS " +
+      replaced_tables_sql("reg_id IN (" + others + ") OR table_name IN (" + given_up + ")") +
+      (exists(s, u"kob_replaced_tables")
+           ? " UNION ALL SELECT table_name, has_edits FROM main.kob_replaced_tables;"
+           : ";");
   for (const std::string catalogue : {"kob_layers", "kob_registry", "kob_comments", "kob_columns",
                                       "kob_cells", "kob_cell_statistics", "kob_metadata",
                                       "kob_raster_columns", "kob_archives", "kob_xml_columns"}) {

@@ -203,6 +203,11 @@ bool may_be_other(const SqlExpression& e) {
   return e.word[1] > '9' || !new_number(unquoted(e.word), GX_FLOAT64_TYPE).why.empty();
 }
 
+// A value as it lies in a column, in which others may have left texts.
+bool may_show_column(const SqlExpression& e) {
+  return e.kind == Kind::kName || e.kind == Kind::kSelect || e.calls("max") || e.calls("min");
+}
+
 void OtherTexts::look_at(const SqlExpression& e) {
   if (e.kind != Kind::kOperator && e.kind != Kind::kCase) return;
   const bool is_equation =
@@ -213,8 +218,9 @@ void OtherTexts::look_at(const SqlExpression& e) {
       // '2021-01-31' is compared with the texts of a column that has nothing else.
       const std::string texts = question_for(*beside, !is_equation);
       // Nobody knows in which table those lie that a view may show.
-      const bool may_show_texts = is_equation && beside->kind == Kind::kName && texts.empty();
-      if (!may_show_texts) want_number(*given, *beside, is_equation ? '=' : '<', texts);
+      const bool may_show_texts = texts.empty() && may_show_column(*beside);
+      if (!may_show_texts || !is_equation)
+        want_number(*given, *beside, is_equation ? '=' : may_show_texts ? '~' : '<', texts);
     }
   });
   if (!(is_arithmetic(e) || e.is("%")) || e.parts.size() != 2) return;
@@ -228,10 +234,14 @@ bool OtherTexts::is_number(const SqlExpression& e) {
   if (const std::string declared = types_.declaration(e); !declared.empty())
     return holds_numbers(type_of(declared).kob_type);
   const ExpressionType type = types_.of(e);
-  const bool may_be_text =
-      type.meaning == Meaning::kMayBeFraction || type.meaning == Meaning::kNumberOfText;
-  return holds_numbers(type.kob_type) && !is_number_of_days(type) &&
-         (is_arithmetic(e) || !may_be_text);
+  if (!holds_numbers(type.kob_type) || is_number_of_days(type)) return false;
+  if (!is_arithmetic(e))
+    return type.meaning != Meaning::kMayBeFraction && type.meaning != Meaning::kNumberOfText;
+  // For "day + '1 day'" dated_statement.h tells what to write.
+  return std::ranges::none_of(e.parts, [this](const SqlExpression& part) {
+    const ExpressionType of_part = types_.of(part);
+    return is_date(of_part.kob_type) || is_text_of_date(of_part);
+  });
 }
 
 // SQLite counts with texts, too. What is counted with dates, these tell (dated_statement.h).

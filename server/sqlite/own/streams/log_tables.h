@@ -36,6 +36,9 @@ inline std::string is_log_of_owner(Session&, bool /* is_temporary */) {
 inline int32_t check_maker(Session&, const LogFile&, std::u16string_view /* table */) {
   return GXE_SUCCESS;
 }
+inline std::string seems_empty(bool /* is_temporary */) {
+  return "false";
+}
 // Temporary logs are in no store, where whoever follows a table with another name would give it to
 // them. So each has the number of its table's registration, and its session gives it the name that
 // this has when others have changed tables.

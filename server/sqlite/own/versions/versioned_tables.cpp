@@ -244,6 +244,9 @@ int32_t delete_changes(Session& s, const VersionedTable& table, const std::strin
 
 // To look there takes a hundredth of the time in which the statements for a table are prepared.
 std::vector<VersionedPtr> changed_tables(Session& s) {
+  const std::shared_ptr<const Lines> lines = s.states.lines[kOfCommand];
+  // As when DEFAULT goes on: each table would be read to its end.
+  if (!lines || (*lines)[kOnlyHere.which].empty()) return {};
   std::vector<VersionedPtr> tables = versioned_tables(s);
   std::erase_if(tables, [&](const VersionedPtr& table) {
     return table->has_branches || !is_changed(s, *table, table->sees(kOnlyHere));
@@ -455,14 +458,17 @@ int32_t drop_lost_columns(Session& s) {
   return GXE_SUCCESS;
 }
 
+std::string replaced_tables_sql(const std::string& condition) {
+  return "SELECT table_name, max(name NOT GLOB 'kob_history_*') AS has_edits FROM "
+         "main.kob_registry JOIN main.sqlite_schema ON name IN ('kob_v' || reg_id, 'kob_b' || "
+         "reg_id, 'kob_history_' || reg_id) WHERE " +
+         condition + " GROUP BY reg_id";
+}
+
 int32_t note_replaced(Session& s, std::u16string_view table, std::u16string_view present_name) {
-  Statement row = ask_catalogue(
-      s,
-      "SELECT max(name NOT GLOB 'kob_history_*') FROM kob_registry JOIN sqlite_schema ON name IN "
-      "('kob_v' || reg_id, 'kob_b' || reg_id, 'kob_history_' || reg_id) WHERE table_name = ? GROUP "
-      "BY reg_id");
+  Statement row = ask_catalogue(s, replaced_tables_sql("table_name = ?"));
   if (!row.ok() || !row.bind(1, table).step()) return why_not_found(s, GXE_SUCCESS);
-  const int64_t has_edits = row.number(0);
+  const int64_t has_edits = row.number(1);
   row.reset();
   Statement given_up = ask_catalogue(s, "SELECT 1 FROM kob_replaced_tables WHERE table_name = ?");
   const bool comes_back = given_up.ok() && given_up.bind(1, present_name).step();

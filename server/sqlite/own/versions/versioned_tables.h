@@ -111,6 +111,8 @@ struct VersionedTable {
 // get the present rows. So the names of such tables are noted when these have gone or have others
 // by now, and there streams see nothing but the table itself until it is registered.
 int32_t note_replaced(Session& s, std::u16string_view table, std::u16string_view present_name);
+// What is noted of registered tables: their names, and whether they had more than a history.
+std::string replaced_tables_sql(const std::string& condition);
 int32_t forget_replaced(Session& s, std::u16string_view table);
 void refuse_replaced(Session& s, const Seen& seen, std::u16string_view table);
 // After another program has dropped columns, before follow_versioned_tables().
