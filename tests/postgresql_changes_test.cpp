@@ -260,6 +260,27 @@ TEST_F(PostgresqlChanges, ToNamesAreAwaitedByWhoeverEndsATable) {
   }
 }
 
+// ... also where the entries just follow an earlier name when that goes to another table. Whoever
+// exchanges the tables here has an entry that comes behind that of the registration.
+TEST_F(PostgresqlChanges, ToNamesAreFollowedWhenTheyComeOneAfterTheOther) {
+  ASSERT_EQ(register_table(handle_, "t", "id"), 0);
+  ASSERT_EQ(kob::test::archive_table(handle_, "t", "past"), 0);
+  store_.psql(
+      "INSERT INTO kob_store.kob_metadata (table_name, object_type, class_name, property, value, "
+      "description, date) VALUES ('public.t', 1, '', '', '', '', 0); ALTER TABLE t RENAME TO v");
+  GX_connection_free(new_connection());
+  store_.psql("ALTER TABLE v RENAME TO t; CREATE TABLE u AS SELECT 7 AS a");
+  {
+    const kob::test::Sleeper other(
+        store_, std::string(kExchange) +
+                    "SELECT FROM kob_store.kob_metadata FOR UPDATE; SELECT pg_sleep(0.3); COMMIT");
+    EXPECT_EQ(GX_table_delete(handle_, "t"), 0);
+  }
+  EXPECT_EQ(store_.psql("SELECT a, r.table_name, history_table FROM u, kob_store.kob_registry r "
+                        "JOIN kob_store.kob_archives USING (reg_id)"),
+            "5|public.u|public.past");
+}
+
 // At "repeatable read" the server would go by the names of the beginning, and PostgreSQL goes by
 // the present ones.
 TEST_F(PostgresqlChanges, ToNamesLeadNoOlderTransactionToAnotherTable) {
