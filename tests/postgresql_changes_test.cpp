@@ -1,8 +1,10 @@
 // What other programs do to tables of a PostgreSQL database holds for the very next call.
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <cstring>
 #include <functional>
+#include <future>
 #include <string>
 #include <utility>
 
@@ -279,6 +281,19 @@ TEST_F(PostgresqlChanges, ToNamesAreFollowedWhenTheyComeOneAfterTheOther) {
   EXPECT_EQ(store_.psql("SELECT a, r.table_name, history_table FROM u, kob_store.kob_registry r "
                         "JOIN kob_store.kob_archives USING (reg_id)"),
             "5|public.u|public.past");
+}
+
+// ... and when they are exchanged in the midst of a look. It would have the other name then, which
+// is none of a user's table here.
+TEST_F(PostgresqlChanges, ToNamesInTheMidstOfALookMixNoTables) {
+  store_.psql("CREATE TABLE kob_x (LIKE t)");
+  const auto other = std::async(std::launch::async, [this] {
+    store_.psql(
+        "DO $$ BEGIN FOR i IN 1..400 LOOP ALTER TABLE t RENAME TO x; ALTER TABLE kob_x RENAME TO "
+        "t; ALTER TABLE x RENAME TO kob_x; COMMIT; PERFORM pg_sleep(0.001); END LOOP; END $$");
+  });
+  while (other.wait_for(std::chrono::seconds(0)) == std::future_status::timeout)
+    EXPECT_EQ(GX_table_truncate(handle_, "t"), 0);
 }
 
 // At "repeatable read" the server would go by the names of the beginning, and PostgreSQL goes by
