@@ -1,8 +1,10 @@
 // What other programs do to tables of a PostgreSQL database holds for the very next call.
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <cstring>
 #include <functional>
+#include <future>
 #include <string>
 #include <utility>
 
@@ -258,6 +260,40 @@ TEST_F(PostgresqlChanges, ToNamesAreAwaitedByWhoeverEndsATable) {
     EXPECT_EQ(store_.psql("SELECT count(*) FROM past WHERE until < '9999-01-01'"), "0");
     store_.psql("DROP TABLE IF EXISTS t; ALTER TABLE u RENAME TO t");
   }
+}
+
+// ... also where the entries just follow an earlier name when that goes to another table. Whoever
+// exchanges the tables here has an entry that comes behind that of the registration.
+TEST_F(PostgresqlChanges, ToNamesAreFollowedWhenTheyComeOneAfterTheOther) {
+  ASSERT_EQ(register_table(handle_, "t", "id"), 0);
+  ASSERT_EQ(kob::test::archive_table(handle_, "t", "past"), 0);
+  store_.psql(
+      "INSERT INTO kob_store.kob_metadata (table_name, object_type, class_name, property, value, "
+      "description, date) VALUES ('public.t', 1, '', '', '', '', 0); ALTER TABLE t RENAME TO v");
+  GX_connection_free(new_connection());
+  store_.psql("ALTER TABLE v RENAME TO t; CREATE TABLE u AS SELECT 7 AS a");
+  {
+    const kob::test::Sleeper other(
+        store_, std::string(kExchange) +
+                    "SELECT FROM kob_store.kob_metadata FOR UPDATE; SELECT pg_sleep(0.3); COMMIT");
+    EXPECT_EQ(GX_table_delete(handle_, "t"), 0);
+  }
+  EXPECT_EQ(store_.psql("SELECT a, r.table_name, history_table FROM u, kob_store.kob_registry r "
+                        "JOIN kob_store.kob_archives USING (reg_id)"),
+            "5|public.u|public.past");
+}
+
+// ... and when they are exchanged in the midst of a look. It would have the other name then, which
+// is none of a user's table here.
+TEST_F(PostgresqlChanges, ToNamesInTheMidstOfALookMixNoTables) {
+  store_.psql("CREATE TABLE kob_x (LIKE t)");
+  const auto other = std::async(std::launch::async, [this] {
+    store_.psql(
+        "DO $$ BEGIN FOR i IN 1..400 LOOP ALTER TABLE t RENAME TO x; ALTER TABLE kob_x RENAME TO "
+        "t; ALTER TABLE x RENAME TO kob_x; COMMIT; PERFORM pg_sleep(0.001); END LOOP; END $$");
+  });
+  while (other.wait_for(std::chrono::seconds(0)) == std::future_status::timeout)
+    EXPECT_EQ(GX_table_truncate(handle_, "t"), 0);
 }
 
 // At "repeatable read" the server would go by the names of the beginning, and PostgreSQL goes by

@@ -234,6 +234,8 @@ END $$;)";
 // not be its owner. Everybody comes by here when he logs in. So entries that can't follow their
 // table, whatever somebody has made of them, keep nobody's else from it; and where there are many
 // it takes long to find that out. So it is noted, and they are left alone until they are others.
+// But only when a try has left all as it was: else a table may just have got another name, which
+// its entries can follow.
 std::string follow_names_sql() {
   const std::string history = present_name("history_id"),
                     changed = "ARRAY(SELECT DISTINCT table_id::oid FROM (" + changed_tables_sql() +
@@ -243,12 +245,13 @@ std::string follow_names_sql() {
          "SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$ DECLARE changed oid[] := " +
          changed +
          R"(;
+  tried text[];
   is_first boolean;
   one oid;
 BEGIN
-  changed := ARRAY(SELECT changes FROM unnest(changed) changes
+  SELECT coalesce(array_agg(changes), '{}'), array_agg(id || form) INTO changed, tried FROM unnest(changed) changes
     LEFT JOIN kob_store.kob_forms_of_names(changed) ON id = changes
-    LEFT JOIN kob_store.kob_known_tables ON table_id = changes WHERE (unfit = form) IS NOT TRUE);
+    LEFT JOIN kob_store.kob_known_tables ON table_id = changes WHERE (unfit = form) IS NOT TRUE;
   PERFORM kob_store.kob_note_replaced(changed);
   FOREACH is_first IN ARRAY '{t,f}'::boolean[] LOOP
     BEGIN
@@ -270,7 +273,7 @@ BEGIN
     changed := )" +
          changed + R"(;
     UPDATE kob_store.kob_known_tables SET unfit = form FROM kob_store.kob_forms_of_names(changed)
-      WHERE table_id = id AND unfit IS DISTINCT FROM form;
+      WHERE table_id = id AND id || form = ANY (tried) AND unfit IS DISTINCT FROM form;
   END IF;
   -- A later format may have written the entries anew since an older transaction began: then it sees none.
   IF NOT kob_store.kob_sees_rows('kob_store.kob_registry'::regclass) THEN RETURN; END IF;

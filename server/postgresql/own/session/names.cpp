@@ -220,13 +220,22 @@ struct Meaning {
   bool is_former = false;
 };
 
+// PostgreSQL keeps the tables of a text that it has read until the transaction ends, whatever they
+// are, and wants no right for that. LOCK TABLE takes no foreign ones, and views not from everybody.
+void wait_for(Session& s, const std::u16string& table) {
+  s.database.define("PREPARE kob_kept AS SELECT FROM " + quoted_table(table) +
+                    "; DEALLOCATE kob_kept");
+}
+
 // The table that is meant, with its schema: the one with these very letters, else the one that SQL
 // would take, which folds what has no quotes. That one comes first when its schema does, or whoever
 // may create tables in a later one could put "TOWNS" before the caller's towns. One that is not
 // there is where it would be made.
-Meaning look_for(Session& s, const std::u16string& given, const std::string& moment) {
+Meaning look_for(Session& s, const std::u16string& given, const std::string& moment,
+                 int num_waits = 0) {
   const TablePath written = path_of(given, Capitals::kKept);
   TablePath path = path_of(with_folded_letters(s, given));
+  const std::u16string folded = path.table;
   std::vector<std::string> premise = meant_names(written, path);
   Statement found = s.database.prepare(
       std::string("SELECT nspname, relname, coalesce(current_schema(), 'public'), c.oid, ") +
@@ -252,6 +261,12 @@ Meaning look_for(Session& s, const std::u16string& given, const std::string& mom
                     watch = is_there && found.number(5) ? watch_sql(table, id) : "";
   found.reset();
   if (has_other_name && !s.database.sees_commits()) return {table, true};
+  // Somebody gives it another name at this moment: PostgreSQL has found it by the former one, and
+  // by the present one the next statement would hit a table that nobody has asked for.
+  if (is_there && path.table != written.table && path.table != folded && num_waits < 10) {
+    wait_for(s, table);
+    return look_for(s, given, moment, num_waits + 1);
+  }
   premise.push_back(path.sql());
   for (const auto part : std::views::split(stamp, ' '))
     premise.emplace_back(part.begin(), part.end());
@@ -259,13 +274,6 @@ Meaning look_for(Session& s, const std::u16string& given, const std::string& mom
   if (note_look(s, given, {table, id, std::move(premise), watch, moment}, stamp))
     notice_other_names(s, table);
   return {table};
-}
-
-// PostgreSQL keeps the tables of a text that it has read until the transaction ends, whatever they
-// are, and wants no right for that. LOCK TABLE takes no foreign ones, and views not from everybody.
-void wait_for(Session& s, const std::u16string& table) {
-  s.database.define("PREPARE kob_kept AS SELECT FROM " + quoted_table(table) +
-                    "; DEALLOCATE kob_kept");
 }
 
 Meaning meaning_of(Session& s, const std::u16string& given) {
