@@ -608,11 +608,12 @@ void StatementCache::doubt(std::string_view sql) {
   std::erase_if(statements_, [&](const auto& s) { return s->look != now && s->text == sql; });
 }
 
-void StatementCache::doubt(std::string_view sql, Oid only_table) {
+void StatementCache::doubt(std::string_view sql, const MarkerTypes& bound, Oid only_table) {
   constexpr std::chrono::seconds kShort(1);
   const auto start = std::chrono::steady_clock::now() - kShort;
   std::erase_if(statements_, [&](const auto& s) {
-    const bool is_known = s->only_table.id == only_table && s->only_table.since > start;
+    const bool is_known =
+        s->only_table.id == only_table && s->only_table.since > start && s->told() == bound;
     return !is_known && s->text == sql;
   });
 }

@@ -218,9 +218,9 @@ class StatementCache {
   bool has(std::string_view sql) const;
   // Forgets the one with this text, unless it was prepared in this look.
   void doubt(std::string_view sql);
-  // The same, unless it was prepared for this table a short while ago: PostgreSQL would go on with
-  // a plan for as many rows as there were then.
-  void doubt(std::string_view sql, Oid only_table);
+  // The same, unless it was prepared for these markers and this table a short while ago: PostgreSQL
+  // would go on with a plan for as many rows as there were then.
+  void doubt(std::string_view sql, const MarkerTypes& bound, Oid only_table);
   // Another one gets the session, and what many before him had no use for is forgotten: for each of
   // them PostgreSQL looks through all that it has prepared.
   void begin_client();

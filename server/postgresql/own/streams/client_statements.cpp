@@ -104,7 +104,7 @@ static std::u16string only_table_in(std::string_view sql) {
     const bool names_table = token.is("FROM");
     token.next();
     if (!names_table) continue;
-    if (!name.empty() || !token) return {};
+    if (!name.empty() || !token || token.is("ONLY")) return {};
     name = *token;
     token.next();
     if (token.is(".")) {
@@ -141,7 +141,7 @@ Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes& typ
     if (Trust trust(s.database); true) {
       for (const std::u16string& table : tables) changes_of(s, table);
       const Oid only_table = watched_table(s, only).value_or(0);
-      only_table ? statements.doubt(sql, only_table) : statements.doubt(sql);
+      only_table ? statements.doubt(sql, types, only_table) : statements.doubt(sql);
       Statement statement = s.database.prepare(sql, types);
       if (statement.ok() && statement.get()->only_table.id != only_table)
         statement.get()->only_table = {only_table, std::chrono::steady_clock::now()};
