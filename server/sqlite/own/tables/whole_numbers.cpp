@@ -17,6 +17,7 @@
 #include "own/tables/others_catalogues.h"
 #include "own/tables/row_id_column.h"
 #include "own/versions/versioned_tables.h"
+#include "server/store/database/numbers.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/noted_before.h"
 #include "server/store/tables/columns_of_table.h"
