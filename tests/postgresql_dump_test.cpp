@@ -248,6 +248,35 @@ TEST_F(PostgresqlDump, ExchangesNoColumnsForWhoComesFirst) {
             "Anna|Bert\nAnna|Bert!");
 }
 
+// A column that has gone keeps nobody from editing, unless edits still need a value there.
+TEST_F(PostgresqlDump, LetsWhoComesFirstEditWhereAColumnHasGone) {
+  const std::string guest = store_.database() + "_guest";
+  store_.psql("CREATE ROLE " + guest + " LOGIN");
+  const struct {
+    std::string table, old;
+    int32_t wanted;
+  } cases[] = {{"parcels", "integer", GXE_SUCCESS},
+               {"pipes", "integer NOT NULL", GXE_RELEASE_UNSUPPORTED}};
+  for (const auto& [table, old, wanted] : cases) {
+    ASSERT_EQ(run(handle_, "CREATE TABLE " + table + " (old " + old + ", name text)"), 0);
+    ASSERT_EQ(register_table(handle_, table.c_str(), "id"), 0);
+    store_.psql("GRANT SELECT, INSERT, UPDATE, DELETE ON " + table + " TO " + guest);
+    ASSERT_EQ(give_branches(handle_, table.c_str()), 0);
+  }
+  int32_t draft = 0;
+  ASSERT_EQ(kob::test::make_branch(handle_, u"draft", &draft), 0);
+  restore(guest, {""}, "ALTER TABLE parcels DROP old; ALTER TABLE pipes DROP old");
+  ASSERT_EQ(kob::test::work_in(handle_, draft), 0);
+  for (const auto& [table, old, wanted] : cases) {
+    const char* name = "name";
+    int32_t status = GX_stream_insert_table(stream_, table.c_str(), 1, &name);
+    if (!status) status = GX_stream_set_string(stream_, 1, "Bert");
+    if (!status) status = GX_stream_execute(stream_);
+    EXPECT_EQ(status, wanted) << table;
+    GX_stream_close(stream_, 1);
+  }
+}
+
 // Another column may have got the name of that with the ids, by which the store knows it.
 TEST_F(PostgresqlDump, KnowsTheIdsOfRowsByTheirFormerName) {
   const std::string tables[] = {"parcels", "pipes"};

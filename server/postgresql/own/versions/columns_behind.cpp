@@ -169,8 +169,8 @@ namespace {
 // systems for the same type, but the coordinates of one are other places in the other.
 constexpr char kChangedColumns[] = R"(
 WITH known AS (
-  SELECT reg_id, table_id, changes_id, rowid_place, attname, atttypid, format_type(atttypid, atttypmod) AS type, attnotnull,
-    places[1 + row_number() OVER (PARTITION BY reg_id ORDER BY attnum)] AS place
+  SELECT reg_id, table_id, changes_id, rowid_place, attnum, attname, atttypid, format_type(atttypid, atttypmod) AS type,
+    attnotnull, places[1 + row_number() OVER (PARTITION BY reg_id ORDER BY attnum)] AS place
   FROM kob_registry
   CROSS JOIN LATERAL (SELECT CASE changes_places[1] WHEN table_id::oid::bigint THEN changes_places
     ELSE kob_store.kob_places_after_dump(reg_id) END AS places OFFSET 0) present
@@ -184,13 +184,13 @@ SELECT reg_id, p.attname, k.attname,
     (substring(k.type, 'geometry[(][a-zA-Z]+,([0-9]+)[)]$') <>
       substring(format_type(p.atttypid, p.atttypmod), 'geometry[(][a-zA-Z]+,([0-9]+)[)]$')) IS TRUE,
   CASE WHEN p.attname IS NULL THEN k.attnotnull OR EXISTS (SELECT 1 FROM pg_catalog.pg_constraint
-    WHERE conrelid = changes_id AND conname = concat('kob_there_', place))
+    WHERE conrelid = changes_id AND conname LIKE 'kob_there_%' AND k.attnum = ANY (conkey))
   ELSE k.type <> format_type(p.atttypid, p.atttypmod) AND
     (k.atttypid <> 1043 OR p.atttypid <> 1043)
   END,
   place
 FROM known k
-LEFT JOIN pg_catalog.pg_attribute p ON p.attrelid = table_id AND p.attnum = place AND NOT p.attisdropped
+LEFT JOIN pg_catalog.pg_attribute p ON p.attrelid = table_id AND p.attnum = place AND p.attnum > 0 AND NOT p.attisdropped
 WHERE p.attname IS DISTINCT FROM k.attname OR k.type <> format_type(p.atttypid, p.atttypmod)
 ORDER BY place)";
 
