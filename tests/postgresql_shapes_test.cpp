@@ -544,6 +544,17 @@ TEST_F(PostgresqlLayers, AnnotationGoesWithItsShape) {
   EXPECT_EQ(run(user, "SELECT * FROM his"), GXE_SUCCESS);
   store_.psql("GRANT SELECT (id, place) ON shown TO " + guest);
   EXPECT_EQ(run(user, "SELECT id, place FROM shown"), GXE_SUCCESS);
+  // Who reads nothing there still writes all of it.
+  store_.psql("REVOKE ALL ON shown FROM " + guest + "; GRANT INSERT ON shown TO " + guest);
+  GX_STREAM* stream = nullptr;
+  const int32_t id = 50;
+  ASSERT_EQ(GX_stream_create(user, &stream), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_insert_table(stream, "shown", 2, shown), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_integer(stream, 1, &id), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_shape(stream, 2, read.get()), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream), GXE_SUCCESS);
+  GX_stream_free(stream);
+  EXPECT_EQ(store_.psql("DELETE FROM notes WHERE id = 50 RETURNING place_kob IS NOT NULL"), "t");
   GX_connection_free(user);
   store_.psql("UPDATE notes SET place_kob = NULL WHERE id = 2; DROP VIEW shown, made, his CASCADE");
   int16_t count = 0;

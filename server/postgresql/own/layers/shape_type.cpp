@@ -92,12 +92,14 @@ void look_at_conditions(Session& s, std::u16string_view table, ShapeType* type) 
 }
 
 // The columns of shapes in some tables, which a domain may declare, too. No function of PostGIS is
-// asked: who may not use its schema still works with tables without shapes.
+// asked: who may not use its schema still works with tables without shapes. Who may read shapes,
+// but not what lies beside them, goes without that.
 std::string types_sql(const Session& s, const std::string& tables) {
   return "SELECT attname, typmod, typname = 'geography', attrelid, attnum, EXISTS (SELECT 1 FROM "
          "pg_catalog.pg_attribute beside WHERE beside.attrelid = known.attrelid AND beside.attname "
          "= (known.attname || '_kob') AND beside.atttypid = 'bytea'::regtype AND "
-         "has_column_privilege(beside.attrelid, beside.attnum, 'SELECT')) FROM (SELECT "
+         "has_column_privilege(beside.attrelid, beside.attnum, 'SELECT') >= "
+         "has_column_privilege(known.attrelid, known.attnum, 'SELECT')) FROM (SELECT "
          "attrelid, attname, attnum, CASE typtype WHEN 'd' THEN typbasetype ELSE t.oid END AS "
          "type_id, CASE typtype WHEN 'd' THEN typtypmod ELSE atttypmod END AS typmod FROM "
          "pg_catalog.pg_attribute JOIN pg_catalog.pg_type t ON t.oid = atttypid WHERE attrelid " +
