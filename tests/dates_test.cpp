@@ -847,7 +847,7 @@ TEST_F(Dates, AreCountedFromAndTo) {
   const std::string refused = std::to_string(GXE_DBMS_ERROR);
   for (const char* condition :
        {"ends - begins > '1 day'", "ends - begins < '5'", "ends - begins = time '09:00'",
-        "ends - begins IN ('1 day', '2 days')",
+        "ends - begins IN ('1 day', '2 days')", "begins + t < '2024-12-31'",
         "(SELECT max(hour) - min(hour) FROM visits) > '9:00'"})
     EXPECT_EQ(ids("SELECT id FROM trips WHERE " + std::string(condition)), refused) << condition;
 }

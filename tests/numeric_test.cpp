@@ -426,14 +426,17 @@ TEST_F(Numeric, OfOtherProgramsHoldsWhatItIsGiven) {
   EXPECT_EQ(value("SELECT id FROM t WHERE x = 'n/a'"), "3");
   EXPECT_EQ(value("SELECT count(*) FROM t WHERE x <> ''"), "3");
   EXPECT_EQ(value("SELECT count(*) FROM t WHERE x < 'n/a'"), "refused");
-  run_elsewhere("UPDATE t SET x = '2021-01-0' || id");
+  // Dates are less or greater than dates, and than no number.
   ASSERT_EQ(run("CREATE VIEW v AS SELECT x, id AS n FROM t"), 0);
   const std::string count = "SELECT count(*) FROM ";
-  for (const char* rows : {"t WHERE x < '2021-01-03'", "v WHERE x < '2021-01-03'",
-                           "(SELECT max(x) m FROM t GROUP BY id) y WHERE m < '2021-01-03'",
-                           "t WHERE (SELECT max(x) FROM t) = '2021-01-04' AND id < 3"})
-    EXPECT_EQ(value(count + rows), "2") << rows;
-  EXPECT_EQ(value(count + "v WHERE x < '12,5'"), "refused");
+  constexpr const char* kEarly[] = {
+      "t WHERE x < '2021-01-03'", "v WHERE x < '2021-01-03'",
+      "t WHERE (SELECT max(o.x) FROM t o WHERE o.id = t.id) < '2021-01-03'",
+      "(SELECT max(x) m FROM t GROUP BY id) y WHERE m < '2021-01-03'"};
+  for (const char* rows : kEarly) EXPECT_EQ(value(count + rows), "refused") << rows;
+  run_elsewhere("UPDATE t SET x = '2021-01-0' || id");
+  for (const char* rows : kEarly) EXPECT_EQ(value(count + rows), "2") << rows;
+  EXPECT_EQ(value(count + "t WHERE (SELECT max(x) FROM t) = '2021-01-04' AND id < 3"), "2");
   EXPECT_EQ(value(count + "v WHERE n + 1 < '2021-01-03'"), "refused");
   EXPECT_EQ(run("DELETE FROM t WHERE x < strftime('%Y-%m-%d', '2021-01-02')"), 0);
   EXPECT_EQ(value("SELECT min(id) FROM t"), "2");

@@ -328,7 +328,8 @@ TEST_F(Sql, RefusesTextsOfNoNumbersAmongThese) {
         "n IN (SELECT m FROM (SELECT id "
         "AS m FROM p) q WHERE m < '12,5')",
         "v + 0 = 0", "n > v", "n BETWEEN 1 AND v", "fee < (SELECT '12,5')", "fee < trim('12,5')",
-        "fee < CAST('12,5' AS varchar(9))", "n * (SELECT max(v) FROM p) > 1"}) {
+        "fee < CAST('12,5' AS varchar(9))", "n * (SELECT max(v) FROM p) > 1",
+        "(SELECT max(fee) FROM p) < '2021-01-31'", "(SELECT max(fee) FROM p) <> '12,5'"}) {
     EXPECT_NE(run(("DELETE FROM p WHERE " + std::string(condition)).c_str()), 0) << condition;
     EXPECT_NE(GX_stream_delete_from_table(stream_, "p", condition), 0) << condition;
     EXPECT_EQ(GX_stream_close(stream_, 1), 0);

@@ -43,7 +43,7 @@ struct DateMarker {
 struct NumberMarker {
   int place = 0;
   std::string beside;  // the number, as the statement has it
-  char sign = 0;       // '=' of all equations, '~' of what a view may show, '+' in a sum
+  char sign = 0;       // '=' of all equations, '+' where somebody may want to join texts
   std::string unless;  // a question: the column has texts all the same if it finds a row
 };
 

@@ -174,6 +174,7 @@ class OtherTexts {
   void look_at(const SqlExpression& e);
   bool is_number(const SqlExpression& e);
   bool is_counted(const SqlExpression& e);
+  Origin column_behind(const SqlExpression& e);
   std::string question_for(const SqlExpression& e, bool alone);
   void want_number(const SqlExpression& given, const SqlExpression& beside, char sign,
                    std::string unless);
@@ -203,11 +204,6 @@ bool may_be_other(const SqlExpression& e) {
   return e.word[1] > '9' || !new_number(unquoted(e.word), GX_FLOAT64_TYPE).why.empty();
 }
 
-// A value as it lies in a column, in which others may have left texts.
-bool may_show_column(const SqlExpression& e) {
-  return e.kind == Kind::kName || e.kind == Kind::kSelect || e.calls("max") || e.calls("min");
-}
-
 void OtherTexts::look_at(const SqlExpression& e) {
   if (e.kind != Kind::kOperator && e.kind != Kind::kCase) return;
   const bool is_equation =
@@ -215,12 +211,10 @@ void OtherTexts::look_at(const SqlExpression& e) {
   visit_pairs(e, [&](const SqlExpression& a, const SqlExpression& b) {
     for (const auto& [given, beside] : {std::pair(&a, &b), std::pair(&b, &a)}) {
       if (!may_be_other(*given) || !is_number(*beside)) continue;
+      // Nobody knows what a view may show that is equal to none of its numbers.
+      if (is_equation && beside->kind == Kind::kName && !types_.origin(*beside)) continue;
       // '2021-01-31' is compared with the texts of a column that has nothing else.
-      const std::string texts = question_for(*beside, !is_equation);
-      // Nobody knows in which table those lie that a view may show.
-      const bool may_show_texts = texts.empty() && may_show_column(*beside);
-      if (!may_show_texts || !is_equation)
-        want_number(*given, *beside, is_equation ? '=' : may_show_texts ? '~' : '<', texts);
+      want_number(*given, *beside, is_equation ? '=' : '<', question_for(*beside, !is_equation));
     }
   });
   if (!(is_arithmetic(e) || e.is("%")) || e.parts.size() != 2) return;
@@ -234,14 +228,10 @@ bool OtherTexts::is_number(const SqlExpression& e) {
   if (const std::string declared = types_.declaration(e); !declared.empty())
     return holds_numbers(type_of(declared).kob_type);
   const ExpressionType type = types_.of(e);
-  if (!holds_numbers(type.kob_type) || is_number_of_days(type)) return false;
-  if (!is_arithmetic(e))
-    return type.meaning != Meaning::kMayBeFraction && type.meaning != Meaning::kNumberOfText;
-  // For "day + '1 day'" dated_statement.h tells what to write.
-  return std::ranges::none_of(e.parts, [this](const SqlExpression& part) {
-    const ExpressionType of_part = types_.of(part);
-    return is_date(of_part.kob_type) || is_text_of_date(of_part);
-  });
+  const bool may_be_text =
+      type.meaning == Meaning::kMayBeFraction || type.meaning == Meaning::kNumberOfText;
+  return holds_numbers(type.kob_type) && !is_number_of_days(type) &&
+         (is_arithmetic(e) || !may_be_text);
 }
 
 // SQLite counts with texts, too. What is counted with dates, these tell (dated_statement.h).
@@ -252,8 +242,28 @@ bool OtherTexts::is_counted(const SqlExpression& e) {
          (holds_numbers(type.kob_type) || has_letters(type.kob_type));
 }
 
+// The column whose values it shows: "max(day)", "(SELECT day ...)", and through sub-selects and
+// views.
+Origin OtherTexts::column_behind(const SqlExpression& e) {
+  if (e.kind == Kind::kSelect) return column_behind(e.query->selects[0]->items[0].value);
+  if ((e.calls("max") || e.calls("min")) && e.parts.size() == 1) return column_behind(e.parts[0]);
+  if (e.kind != Kind::kName || !e.scope) return {};
+  if (const Origin column = types_.origin(e)) return column;
+  const Statement row = s_.database.prepare(with_clause(e.scope->query) + "SELECT " +
+                                            std::string(e.word) + from_clause(*e.scope));
+  if (const Origin column = row.ok() ? row.origin(0) : Origin()) return column;
+  for (const SqlTable& table : e.scope->tables) {
+    if (!table.query) continue;
+    const SqlSelect& select = *table.query->selects[0];
+    for (const SqlSelect::Item& item : select.items)
+      if (is_same_word(name_of(select, item), unquoted(column_in(e.word))))
+        return column_behind(item.value);
+  }
+  return {};
+}
+
 std::string OtherTexts::question_for(const SqlExpression& e, bool alone) {
-  const Origin column = types_.origin(e);
+  const Origin column = column_behind(e);
   return column ? question_for_texts(quoted(column.table), to_utf8(column.column), alone) : "";
 }
 

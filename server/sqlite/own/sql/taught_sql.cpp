@@ -87,7 +87,6 @@ Wording word_statement(Session& s, const Prepared& statement) {
   if (must_fit) text.take(with_named_values(s, text));
   if (is_clients && !statement.changes_everything) text.take(with_found_layers(s, statement, text));
   Wording other_texts = without_other_texts(s, text);
-  if (other_texts.refused) return other_texts;
   // What is compared, and computed of numbers.
   if (!is_own_question(s, statement)) {
     text.take(with_compared_columns(s, text));
@@ -101,6 +100,8 @@ Wording word_statement(Session& s, const Prepared& statement) {
   // What is a date, and what is written. That sees all other words, and tells of markers.
   if (!tables.empty() || must_fit || (wording.sql.empty() && makes_dates(sql)))
     wording = with_dates(s, text, tables);
+  // Of "day + '1 day' < '2021-01-31'" dates tell what to write.
+  if (other_texts.refused && !wording.refused) return other_texts;
   if (wording.refused || !is_clients) return text.wording(std::move(wording));
   text.take(std::exchange(wording.sql, {}));
   // Faults of SQLite that concern no other step.

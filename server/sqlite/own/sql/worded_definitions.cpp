@@ -54,12 +54,14 @@ Wording word_kept(Session& s, std::string_view statement, const std::vector<Foun
   WordedText text(statement, rows_around);
   text.take(std::move(named));
   text.take(with_joined_columns(s, text));
-  if (Wording other_texts = without_other_texts(s, text); other_texts.refused) return other_texts;
+  Wording other_texts = without_other_texts(s, text);
   text.take(with_compared_columns(s, text));
   text.take(with_fractions_kept(s, text));
   text.take(with_numbers_beside_texts(s, text, true));
   text.take(with_compared_blanks(s, text));
-  return text.wording(DatedStatement(s, text, tables, DatedStatement::For::kKeeping).word());
+  Wording wording = DatedStatement(s, text, tables, DatedStatement::For::kKeeping).word();
+  return other_texts.refused && !wording.refused ? std::move(other_texts)
+                                                 : text.wording(std::move(wording));
 }
 
 Wording word_trigger_statement(Session& s, std::string_view statement, std::string_view rows_around,
