@@ -345,6 +345,7 @@ TEST_F(Sql, RefusesTextsOfNoNumbersAmongThese) {
     EXPECT_NE(run(sql), 0) << sql;
   EXPECT_EQ(rows("SELECT id, n, v FROM p WHERE fee > '12.5' ORDER BY id"), "2 20 'b'; 3 30 'c'; ");
   EXPECT_EQ(rows("SELECT id FROM p WHERE fee <> 'NaN' ORDER BY id"), "1; 2; 3; ");
+  EXPECT_NE(run("DELETE FROM p WHERE n <> 'NaN'"), 0);  // as a program writes a missing number
   EXPECT_EQ(number("SELECT count(*) FROM p"), 3);
 
   // Also those that are bound, each time anew.

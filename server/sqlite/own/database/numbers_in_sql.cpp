@@ -151,11 +151,11 @@ std::string why_no_number(std::string_view text, const NumberMarker& where) {
   const auto is_number = [](std::string_view one) {
     return new_number(one, GX_FLOAT64_TYPE).why.empty();
   };
-  // A field that nobody has filled in is equal to no number. NaN lies behind all numbers, as texts
-  // do to SQLite, which keeps none.
+  // A field that nobody has filled in is equal to no number. NaN lies behind all fractions, as
+  // texts do to SQLite, which keeps none; whole numbers have none.
   const bool is_counted = where.sign == '+' || where.sign == '*',
-             may_stand =
-                 (where.sign == '=' && text.empty()) || (!is_counted && is_same_word(text, "NaN"));
+             may_stand = text.empty() ? where.sign == '='
+                                      : !is_counted && !where.is_whole && is_same_word(text, "NaN");
   if (is_number(text) || may_stand) return {};
   std::string with_point(text);
   std::ranges::replace(with_point, ',', '.');

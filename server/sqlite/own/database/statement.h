@@ -45,6 +45,7 @@ struct NumberMarker {
   std::string beside;  // the number, as the statement has it
   char sign = 0;       // '=' of all equations, '+' where somebody may want to join texts
   std::string unless;  // a question: the column has texts all the same if it finds a row
+  bool is_whole = false;
 };
 
 // A statement that SQLite gets in other words than the one who has asked for it.

@@ -269,7 +269,10 @@ std::string OtherTexts::question_for(const SqlExpression& e, bool alone) {
 
 void OtherTexts::want_number(const SqlExpression& given, const SqlExpression& beside, char sign,
                              std::string unless) {
-  NumberMarker where{given.place, std::string(beside.text), sign, std::move(unless)};
+  const bool is_whole = beside.kind == Kind::kName
+                            ? is_whole_column(beside, types_)
+                            : holds_whole_numbers(types_.of(beside).kob_type);
+  NumberMarker where{given.place, std::string(beside.text), sign, std::move(unless), is_whole};
   if (given.kind == Kind::kMarker) {
     if (markers_.insert(&given).second) --others_[given.place];
     return wording_.numbers.push_back(std::move(where));

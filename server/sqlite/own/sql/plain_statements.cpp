@@ -129,7 +129,8 @@ bool Comparison::take_marker(const Tokens& token) {
     return false;
   if (holds_numbers(column_->kob_type))
     markers_.push_back({num_markers_, column_->name, is_equation ? '=' : '<',
-                        question_for_texts(quoted(table_), column_->name, !is_equation)});
+                        question_for_texts(quoted(table_), column_->name, !is_equation),
+                        holds_whole_numbers(column_->kob_type)});
   return true;
 }
 
