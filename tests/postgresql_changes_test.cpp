@@ -6,6 +6,7 @@
 #include <functional>
 #include <future>
 #include <string>
+#include <thread>
 #include <utility>
 
 #include "kob/layer.h"
@@ -86,6 +87,29 @@ TEST_F(PostgresqlChanges, ToColumnsAreKnownAtOnce) {
     store_.psql(
         "DROP TABLE t; CREATE TABLE t (id integer, a integer); INSERT INTO t VALUES (1, 5)");
   }
+}
+
+// SQL of a client waits for whoever changes what it reads, and for nobody at a table that only has
+// the same name.
+TEST_F(PostgresqlChanges, ToTablesAreAwaitedBySqlThatReadsThem) {
+  store_.psql("CREATE SCHEMA other; CREATE TABLE other.t AS SELECT 7 AS b");
+  const auto read_other = [&] {
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT max(b) AS b FROM other.t"), 0);
+    return read();
+  };
+  for (int i = 0; i < 5; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
+    EXPECT_EQ(read_all(), "id 2 a 2 | 0");
+    EXPECT_EQ(read_other(), "b 2 | 0");
+  }
+  const kob::test::Sleeper other(store_,
+                                 "BEGIN; ALTER TABLE t ADD c integer; SELECT pg_sleep(1); COMMIT");
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  EXPECT_EQ(read_other(), "b 2 | 0");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM pg_stat_activity WHERE datname = current_database() "
+                        "AND wait_event = 'PgSleep'"),
+            "1");
+  EXPECT_EQ(read_all(), "id 2 a 2 c 2 | 0");
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
 }
 
 // What is known of a table is only asked about with the statement that needs it (on_trust).

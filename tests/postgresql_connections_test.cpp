@@ -489,7 +489,7 @@ TEST_F(PostgresqlConnections, LearnInThePoolWhatOthersHaveDone) {
   GX_connpool_disable();
 }
 
-// A short text that comes again and again isn't read anew by PostgreSQL each time.
+// ... and a text of theirs that comes again may mean something else.
 TEST_F(PostgresqlConnections, ReadInThePoolWhatSqlOfClientsMeansByNow) {
   store_.psql(
       "CREATE SCHEMA early; ALTER DATABASE " + store_.database() +
@@ -521,16 +521,6 @@ TEST_F(PostgresqlConnections, ReadInThePoolWhatSqlOfClientsMeansByNow) {
     return status ? "status " + std::to_string(status) : is_number ? std::to_string(number) : name;
   };
   constexpr char kByKey[] = "SELECT name FROM t WHERE id = 1";
-  bool was_kept = false;  // which lasts a second
-  for (int64_t i = 0, last = 0; i < 50 && !was_kept; ++i) {
-    EXPECT_EQ(read(kByKey), "one");
-    const int64_t present = number(
-        "SELECT max(substr(name, 5)::bigint) FROM pg_prepared_statements WHERE statement LIKE '%" +
-        std::string(kByKey) + "'");
-    was_kept = std::exchange(last, present) == present;
-  }
-  EXPECT_TRUE(was_kept);
-
   constexpr char kMade[] =
       "1 AS id, 'made'::varchar(20) AS name, 1.0 AS code, NULL::timestamptz AS since";
   const struct {

@@ -105,10 +105,11 @@ class Database {
   // Who names a table has looked at it (facts.h).
   void notice_changed_tables() {}
   static constexpr bool has_outdated_words(const Statement&) { return false; }
-  // A client's own statement names tables that nobody has looked at. Whether one that is prepared
-  // still means the same prepare_for() finds out.
-  void doubt(std::string_view) { note_lock(); }
-  StatementCache& statements() { return cache_; }
+  // A client's own statement names tables that nobody has looked at.
+  void doubt(std::string_view sql) {
+    note_lock();
+    cache_.doubt(sql);
+  }
   // Others tell what they have committed (catalogue.h), so it takes no trip.
   Moment moment();
   Moment moment_of_tables() { return moment(); }  // it tells of no rows

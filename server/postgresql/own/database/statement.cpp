@@ -599,23 +599,9 @@ void StatementCache::begin_client() {
   std::erase_if(statements_, [&](const auto& s) { return s->last_client < num_clients_ - kMany; });
 }
 
-bool StatementCache::has(std::string_view sql) const {
-  return std::ranges::any_of(statements_, [&](const auto& s) { return s->text == sql; });
-}
-
 void StatementCache::doubt(std::string_view sql) {
   const int64_t now = around_.looks.number();
   std::erase_if(statements_, [&](const auto& s) { return s->look != now && s->text == sql; });
-}
-
-void StatementCache::doubt(std::string_view sql, const MarkerTypes& bound, Oid only_table) {
-  constexpr std::chrono::seconds kShort(1);
-  const auto start = std::chrono::steady_clock::now() - kShort;
-  std::erase_if(statements_, [&](const auto& s) {
-    const bool is_known =
-        s->only_table.id == only_table && s->only_table.since > start && s->told() == bound;
-    return !is_known && s->text == sql;
-  });
 }
 
 // --- Statements ---------------------------------------------------------------------------------

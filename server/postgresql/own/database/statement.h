@@ -2,7 +2,6 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_DATABASE_STATEMENT_H_
 #define KOB_SERVER_POSTGRESQL_OWN_DATABASE_STATEMENT_H_
 
-#include <chrono>
 #include <map>
 #include <memory>
 #include <optional>
@@ -142,10 +141,6 @@ class Prepared final : public Tenant {
   bool has_others_columns = false;  // than when it was prepared first
   int64_t made_for = 0, look = 0;   // Surroundings::changes_of_tables, and looks
   int64_t last_client = 0;          // who has used it, see StatementCache
-  struct {
-    Oid id = 0;
-    std::chrono::steady_clock::time_point since;
-  } only_table;  // for which it was prepared, see StatementCache::doubt
 
  private:
   bool leaves_nothing() const;
@@ -215,12 +210,8 @@ class StatementCache {
   Prepared* take(std::string_view sql, const MarkerTypes& bound, Failure* failure);
   void give_back(Prepared* statement) noexcept;
   void clear() { statements_.clear(); }
-  bool has(std::string_view sql) const;
   // Forgets the one with this text, unless it was prepared in this look.
   void doubt(std::string_view sql);
-  // The same, unless it was prepared for these markers and this table a short while ago: PostgreSQL
-  // would go on with a plan for as many rows as there were then.
-  void doubt(std::string_view sql, const MarkerTypes& bound, Oid only_table);
   // Another one gets the session, and what many before him had no use for is forgotten: for each of
   // them PostgreSQL looks through all that it has prepared.
   void begin_client();

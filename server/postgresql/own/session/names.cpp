@@ -83,9 +83,7 @@ bool writes_rows(const Session& s) {
 
 // Asks the watch, and keeps what it says for the next time.
 bool is_as_it_was(Session& s, Database::Meant* meant) {
-  // To read what a client has written PostgreSQL waits for the table in any case.
-  const bool waits = needs_rows(s) || s.command == Command::PrepareSql;
-  if (!waits || !can_watch(s, *meant)) return false;
+  if (!needs_rows(s) || !can_watch(s, *meant)) return false;
   // It waits for whoever changes the table just now, and a look into the catalogue doesn't. Who
   // writes would wait all the same, for a table that may have other names then. Within a
   // transaction nobody else changes it any more behind this.
@@ -117,10 +115,7 @@ bool is_presumed(Session& s, const Database::Meant& meant) {
       kMeant + " AS id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id"));
   Backend& backend = s.database.backend();
   if (!backend.takes_premises() || meant.premise.empty()) return false;
-  const bool is_watched = can_watch(s, meant);
-  // The catalogue takes longer. So is_as_it_was() asks for the moment once, for all who come next.
-  if (is_watched && meant.moment.empty() && s.command == Command::PrepareSql) return false;
-  if (is_watched && !meant.moment.empty()) {
+  if (!meant.moment.empty() && can_watch(s, meant)) {
     const Statement watch = s.database.prepare(meant.watch);
     const std::vector<std::string>& names = meant.premise;
     if (!watch.ok() || !backend.takes_premises()) return false;

@@ -1,13 +1,11 @@
 #include "own/streams/client_statements.h"
 
 #include <algorithm>
-#include <chrono>
 #include <set>
 #include <span>
 
 #include "base/system/decimal.h"
 #include "own/database/own_sql.h"
-#include "own/database/table_path.h"
 #include "own/session/names_of_session.h"
 #include "own/tables/privileges.h"
 #include "own/tables/row_id_column.h"
@@ -81,78 +79,22 @@ static std::vector<std::u16string> named_in(const Session& s, std::string_view s
   return tables;
 }
 
-// A name, a number, a marker, or a sign. In quotes may stand 'today', and other texts that mean
-// what they do when PostgreSQL reads them. A parenthesis, a colon or a dot may stand for a
-// function.
-static bool is_lasting(std::string_view word) {
-  const char first = word[0];
-  if (first == '"') return true;
-  if (first == '$') return word.size() > 1 && word[1] >= '0' && word[1] <= '9';
-  return word.find_first_of("'():.[]{}&") == word.npos;
-}
-
-// The table of a text that reads one and calls nothing, as SQL takes its name, or nothing. As long
-// as that table is as it was, and no other one has its name, the text means the same. PostgreSQL
-// itself reads it anew when there are other operators.
-static std::u16string only_table_in(std::string_view sql) {
-  std::string name;
-  Tokens token(sql);
-  if (!token.is("SELECT")) return {};
-  while (token) {
-    const bool names_others = token.is("INTO") || token.is("JOIN") || token.is("TABLE");
-    if (names_others || !is_lasting(*token)) return {};
-    const bool names_table = token.is("FROM");
-    token.next();
-    if (!names_table) continue;
-    if (!name.empty() || !token || token.is("ONLY")) return {};
-    name = *token;
-    token.next();
-    if (token.is(".")) {
-      token.next();
-      name.append(".").append(*token);
-      token.next();
-    }
-    if (token.is("AS")) token.next();
-    Tokens behind = token;  // an alias
-    behind.next();
-    if (token.is(",") || behind.is(",")) return {};
-  }
-  return name.empty() ? std::u16string() : path_of(from_utf8(name)).name();
-}
-
-// PostgreSQL tells of all that is done to it (watch_sql()). 0 when it doesn't, and nothing when
-// nobody has looked at the table.
-static std::optional<Oid> watched_table(const Session& s, const std::u16string& name) {
-  const auto known = s.database.tables.names.find(name);
-  if (known == s.database.tables.names.end()) return std::nullopt;
-  return known->second->watch.empty() ? 0 : known->second->id;
-}
-
 // Nobody has looked at the tables that a client names in SQL of his own. That travels with the
-// statement where they are known, as in short requests, which say the same again and again. Where
-// nothing else can have changed what they say, PostgreSQL doesn't have to read it again.
+// statement where they are known, as in short requests, which say the same again and again.
 Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes& types) {
-  if (s.command != Command::PrepareSql) return s.database.prepare(sql, types);
-  StatementCache& statements = s.database.statements();
-  std::u16string only = statements.has(sql) ? only_table_in(sql) : u"";
-  if (watched_table(s, only) == Oid{0}) only.clear();  // it is a view, say
-  const auto tables = only.empty() ? named_in(s, sql) : std::vector{only};
-  if (!tables.empty() && !s.has_failed && !s.database.has_failure()) {
-    if (Trust trust(s.database); true) {
-      for (const std::u16string& table : tables) changes_of(s, table);
-      const Oid only_table = watched_table(s, only).value_or(0);
-      only_table ? statements.doubt(sql, types, only_table) : statements.doubt(sql);
-      Statement statement = s.database.prepare(sql, types);
-      if (statement.ok() && statement.get()->only_table.id != only_table)
-        statement.get()->only_table = {only_table, std::chrono::steady_clock::now()};
-      if (trust.holds() && !s.database.has_failure()) return statement;
-    }
-    // Another table may have been meant, which he may not even look at. What is outdated would be
-    // asked about in vain each time.
-    s.forget_refusal();
-    for (const std::u16string& table : tables) s.database.tables.names.erase(table);
+  const bool is_own_sql = s.command == Command::PrepareSql;
+  const auto tables = is_own_sql ? named_in(s, sql) : std::vector<std::u16string>();
+  if (tables.empty() || s.has_failed || s.database.has_failure())
+    return s.database.prepare(sql, types);
+  if (Trust trust(s.database); true) {
+    for (const std::u16string& table : tables) changes_of(s, table);
+    Statement statement = s.database.prepare(sql, types);
+    if (trust.holds() && !s.database.has_failure()) return statement;
   }
-  statements.doubt(sql);
+  // Another table may have been meant, which he may not even look at. What is outdated would be
+  // asked about in vain each time.
+  s.forget_refusal();
+  for (const std::u16string& table : tables) s.database.tables.names.erase(table);
   return s.database.prepare(sql, types);
 }
 
