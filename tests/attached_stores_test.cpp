@@ -194,6 +194,19 @@ TEST_F(AttachedStores, AreReadAndWrittenAsTheirTablesAreNow) {
   GX_connection_free(writer);
 }
 
+// Whoever has read a file has its rows as they were then, and could write there no more.
+TEST_F(AttachedStores, AreLeftToOthersUntilTheyAreNamed) {
+  for (const char* name : {"north", "south"})
+    ASSERT_NO_FATAL_FAILURE(
+        attach(name, "PRAGMA journal_mode = WAL; CREATE TABLE visits (id integer)"));
+  ASSERT_EQ(run("BEGIN"), GXE_SUCCESS);
+  ASSERT_EQ(number("SELECT count(*) FROM north.visits"), 0);
+  ASSERT_EQ(run("INSERT INTO north.visits VALUES (1)"), GXE_SUCCESS);
+  write_into(folder_.file("south") + ".db", "INSERT INTO visits VALUES (2)");
+  EXPECT_EQ(run("INSERT INTO south.visits VALUES (3)"), GXE_SUCCESS);
+  EXPECT_EQ(run("COMMIT"), GXE_SUCCESS);
+}
+
 // A trigger with a name of the server's is none of its own. By REPLACE it would not even run.
 TEST_F(AttachedStores, ReachNothingElseWithRowsThatAreReplaced) {
   ASSERT_EQ(run("CREATE TABLE secret (id integer)"), GXE_SUCCESS);

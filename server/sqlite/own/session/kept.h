@@ -28,8 +28,9 @@ struct ViewExpression;
 
 // What replaced_rows.h knows of tables.
 struct ReplaceableTables {
-  int64_t schema = -1;                 // Results::schema
-  bool replace_by_themselves = false;  // by a constraint or a trigger, whatever a statement says
+  int64_t schema = -1;                   // Results::schema
+  bool replace_by_themselves = false;    // by a constraint or a trigger, whatever a statement says
+  std::map<std::string, bool> attached;  // the same for other files, as far as they were asked
   std::map<FoundTable, std::shared_ptr<const ReplacedTable>> tables;
 };
 

@@ -108,22 +108,35 @@ TablePtr read_table(Session& s, const FoundTable& found) {
   return has_any ? std::make_shared<const ReplacedTable>(std::move(table)) : nullptr;
 }
 
+// Has a file a table or a trigger that replaces rows, whatever a statement says?
+bool replaces_by_itself(Session& s, const std::string& schema) {
+  Statement row = s.database.prepare("SELECT 1 FROM " + quoted(from_utf8(schema)) +
+                                     ".sqlite_schema WHERE type IN ('table', 'trigger') AND name "
+                                     "NOT GLOB 'kob_*' AND sql LIKE '%REPLACE%' LIMIT 1");
+  return row.step() || row.code() != SQLITE_DONE;  // a failure doesn't say that there is none
+}
+
 // What is known holds for the tables as they were seen last.
 ReplaceableTables& known_tables(Session& s, const Statement& statement) {
   ReplaceableTables& known = s.replaceable;
   if (std::exchange(known.schema, statement.results().schema) == statement.results().schema)
     return known;
   known.tables.clear();
-  std::string parts;
-  for (const std::string& schema : schemas_in_order(s))
-    add_to(parts, "SELECT type, name, sql FROM " + quoted(from_utf8(schema)) + ".sqlite_schema",
-           " UNION ALL ");
-  // A failure doesn't say that there is none.
-  Statement row = s.database.prepare("SELECT 1 FROM (" + parts +
-                                     ") WHERE type IN ('table', 'trigger') AND name NOT GLOB "
-                                     "'kob_*' AND sql LIKE '%REPLACE%' LIMIT 1");
-  known.replace_by_themselves = row.step() || row.code() != SQLITE_DONE;
+  known.attached.clear();
+  known.replace_by_themselves = replaces_by_itself(s, "main") || replaces_by_itself(s, "temp");
   return known;
+}
+
+// Other files than those that the statement names are left alone: whoever reads one keeps its
+// writers waiting until the transaction ends, and can't write there himself once others have.
+bool may_replace_attached(Session& s, const Statement& statement) {
+  ReplaceableTables& known = known_tables(s, statement);
+  return std::ranges::any_of(statement.prepared().tables, [&](const FoundTable& table) {
+    if (table.schema == "main" || table.schema == "temp") return false;
+    const auto [file, is_new] = known.attached.try_emplace(table.schema);
+    if (is_new) file->second = replaces_by_itself(s, table.schema);
+    return file->second;
+  });
 }
 
 std::vector<TablePtr> tables_of(Session& s, const Statement& statement) {
@@ -246,8 +259,10 @@ class GoneRows {
 }  // namespace
 
 bool can_replace(Session& s, const Statement& statement) {
-  return !statement.prepared().writes.empty() &&
-         (statement.prepared().says_replace || known_tables(s, statement).replace_by_themselves);
+  const Prepared& prepared = statement.prepared();
+  return !prepared.writes.empty() &&
+         (prepared.says_replace || known_tables(s, statement).replace_by_themselves ||
+          (prepared.writes_attached && may_replace_attached(s, statement)));
 }
 
 int32_t run_and_settle(Session& s, const Statement& statement,
