@@ -14,6 +14,7 @@
 #include <utility>
 #include <vector>
 
+#include "kob/column_spatial_index.h"
 #include "kob/table_branches.h"
 #include "tests/support/archive.h"
 #include "tests/support/raster_table.h"
@@ -512,6 +513,16 @@ TEST_F(WholeStores, StayAsTheyAreWhileAnotherBegins) {
   EXPECT_EQ(parts_of(path_), before);
   ASSERT_EQ(run("DETACH land"), GXE_SUCCESS);
   for (const Kind& kind : kKinds) EXPECT_EQ(find(kind, 3), std::vector<int32_t>{3});
+}
+
+// Its first layer has the number of theirs.
+TEST_F(WholeStores, HaveNoIndexForLayersWithoutOne) {
+  const Kind& roads = kKinds[1];
+  within(land_, [&] { make({"roads", kDegrees, 10}); });
+  make(roads);
+  ASSERT_EQ(GX_table_drop_spatial_index(handle_, "roads", "shape"), GXE_SUCCESS);
+  ASSERT_EQ(run(("ATTACH '" + land_ + "' AS land").c_str()), GXE_SUCCESS);
+  EXPECT_EQ(find(roads, 2), std::vector<int32_t>{2});
 }
 
 // A condition that was made for a table of the store finds the rows of an attached one, too.

@@ -32,9 +32,13 @@ bool IndexLeaves::are_few(const Sides& window, size_t most, ManySides others) {
 }
 
 bool IndexLeaves::open_tree() {
+  const std::string nodes = index_ + "_node";
   sqlite3_blob* root = nullptr;
-  // Without a schema it finds what hides the index from this session (hide_index_sql).
-  sqlite3_blob_open(database_.get(), nullptr, (index_ + "_node").c_str(), "data", kRoot, 0, &root);
+  // Without a schema it finds what hides the index from this session (hide_index_sql), and where
+  // there is none that of an attached store.
+  if (!sqlite3_table_column_metadata(database_.get(), "main", nodes.c_str(), nullptr, nullptr,
+                                     nullptr, nullptr, nullptr, nullptr))
+    sqlite3_blob_open(database_.get(), nullptr, nodes.c_str(), "data", kRoot, 0, &root);
   nodes_.reset(root);
   ahead_ = {{kRoot, kAsRootSays}};
   num_read_ = 0;
