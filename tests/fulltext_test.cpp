@@ -94,8 +94,12 @@ TEST_F(Fulltext, FollowsItsRows) {
       {u"a of the tunnel", {}},
       {u"title: rivers AND (bridge OR tunnel) AND größe NOT roads NOT \"the bridge\"", {1}},
   };
-  for (const auto& [search, rows] : searches)
+  for (const auto& [search, rows] : searches) {
+    std::u16string longer = search;  // which PostgreSQL is asked in another way
+    while (longer.size() < 200) longer = u"(" + longer + u") OR (" + search + u")";
     EXPECT_EQ(find(search), rows) << testing::PrintToString(std::u16string(search));
+    EXPECT_EQ(find(longer.c_str()), rows) << testing::PrintToString(longer);
+  }
   ASSERT_EQ(run("INSERT INTO \"my notes\" VALUES ('x', 'another bridge', 3)"), GXE_SUCCESS);
   ASSERT_EQ(run("UPDATE \"my notes\" SET body = 'a ferry' WHERE n = 1"), GXE_SUCCESS);
   EXPECT_THAT(find(u"bridge"), ElementsAre(3));
@@ -399,7 +403,8 @@ TEST_F(Fulltext, FindsWhatAllRowsHaveByTheIndex) {
       "text LANGUAGE plpgsql IMMUTABLE STRICT COST 1000 AS $$ BEGIN ASSERT length(words) < 50; "
       "RETURN words; END $$");
   EXPECT_EQ(find(u"dear", u"letters").size(), 300u);
-  EXPECT_THAT(find(u"sir 7", u"letters"), ElementsAre(7));
+  for (const WChar* search : {u"sir 7", u"dear 7 sir"})
+    EXPECT_THAT(find(search, u"letters"), ElementsAre(7));
 }
 
 // So PostgreSQL writes the texts of indexes, too, by which they are known.

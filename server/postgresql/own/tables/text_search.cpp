@@ -1,5 +1,7 @@
 #include "own/tables/text_search.h"
 
+#include <algorithm>
+
 #include "server/store/session/names.h"
 
 namespace kob::store {
@@ -11,6 +13,11 @@ bool is_letter(char16_t c) {
 }
 bool is_blank(char16_t c) {
   return c == u' ' || (c >= u'\t' && c <= u'\r');
+}
+
+// There is something else between two words.
+bool has_few_words(std::u16string_view search) {
+  return std::ranges::count_if(search, [](char16_t c) { return !is_letter(c); }) <= 30;
 }
 
 std::string prepared(const SearchedColumn& column, const std::string& value) {
@@ -37,8 +44,10 @@ void add(Queries& queries, const Queries& more) {
 }
 
 // To make the words of a row takes longer than all else, and each condition on the table makes them
-// anew. So there are two at most, for which the index has the rows: what is found fits one of
-// `first` and one of `last`. What these don't tell is asked of words that are made once.
+// anew. So for a long search there are two at most, for which the index has the rows: what is found
+// fits one of `first` and one of `last`. What these don't tell is asked of words that are made
+// once. In a short one, as the title of a document, the index is asked for each word: any of them
+// may be the one that few rows have.
 struct Part {
   std::string sql;  // on these words
   Queries first, last;
@@ -70,7 +79,7 @@ class Search {
  public:
   Search(std::u16string_view text, const std::vector<SearchedColumn>& columns,
          const std::string& row)
-      : rest_(text), columns_(columns), row_(row) {
+      : rest_(text), is_short_(has_few_words(text)), columns_(columns), row_(row) {
     next();
   }
 
@@ -78,6 +87,7 @@ class Search {
     const Part all = any_of();
     if (token_.kind != kEnd) fail();
     if (!mistake_.empty()) return {"", mistake_};
+    if (is_short_) return {all.sql, {}};
     std::string sql = fits_one_of(all.first);
     if (all.num_conditions > 1 && all.last != all.first) sql += " AND " + fits_one_of(all.last);
     if (all.num_conditions > 2) sql += " AND " + fits(all.sql);
@@ -194,7 +204,8 @@ class Search {
     for (size_t i = 0; i < columns_.size(); ++i) {
       if (!is_meant(columns_[i].name)) continue;
       queries[i] = {query_for(columns_[i], text, may_go_on)};
-      sql += (sql.empty() ? "" : " OR ") + made_once(i) + " @@ " + asked(queries[i][0]);
+      sql += (sql.empty() ? "" : " OR ") + (is_short_ ? columns_[i].words(row_) : made_once(i)) +
+             " @@ " + asked(queries[i][0]);
     }
     return sql.empty() ? fail(u"no such column: " + column_)
                        : Part{"(" + sql + ")", queries, queries};
@@ -221,6 +232,7 @@ class Search {
   static std::string made_once(size_t column) { return "words" + std::to_string(column); }
 
   std::u16string_view rest_;
+  const bool is_short_;
   const std::vector<SearchedColumn>& columns_;
   const std::string& row_;
   Token token_;
