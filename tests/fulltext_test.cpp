@@ -403,7 +403,7 @@ TEST_F(Fulltext, FindsWhatAllRowsHaveByTheIndex) {
       "text LANGUAGE plpgsql IMMUTABLE STRICT COST 1000 AS $$ BEGIN ASSERT length(words) < 50; "
       "RETURN words; END $$");
   EXPECT_EQ(find(u"dear", u"letters").size(), 300u);
-  for (const WChar* search : {u"sir 7", u"dear 7 sir"})
+  for (const WChar* search : {u"sir 7", u"dear 7 sir", u"dear 7 OR other"})
     EXPECT_THAT(find(search, u"letters"), ElementsAre(7));
 }
 
