@@ -521,6 +521,20 @@ TEST_F(RowIds, AreThoseOfTheColumnInATableThatOthersHaveMadeAnew) {
   EXPECT_EQ(number("SELECT count(*) FROM kob_registry WHERE table_name = 'u'"), 1);
   make_anew("ALTER TABLE u RENAME TO t");
   EXPECT_EQ(run("DELETE FROM t WHERE n = 6"), GXE_SUCCESS);
+  // Beside a key of others the rows are still found by their ids, and not changed.
+  make_anew(
+      "CREATE TABLE new (fid INTEGER PRIMARY KEY, id int32, n int32); INSERT INTO new (id, n) "
+      "SELECT id, n FROM t ORDER BY id DESC; DROP TABLE t; ALTER TABLE new RENAME TO t");
+  int32_t n = 0, log = 0;
+  EXPECT_EQ(GX_stream_fetch_row64(stream_, "t", 5, 1, columns), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_integer(stream_, 1, &n), GXE_SUCCESS);
+  EXPECT_EQ(n, 5);
+  GX_stream_close(stream_, 1);
+  char name[] = "some", table[] = "t";
+  ASSERT_EQ(GX_log_open(handle_, name, table, GX_LOGFILE_WRITE, GX_LOGFILE_TEMPORARY, &log), 0);
+  EXPECT_EQ(GX_log_add_id64(handle_, log, 5), GXE_SUCCESS);
+  EXPECT_EQ(GX_log_close(handle_, log), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_delete_row64(stream_, "t", 1), GXE_INVALID_ROW_ID_COLUMN);
   // Twice the same: nobody can tell which of them a client means.
   make_anew(
       "CREATE TABLE new AS SELECT 1 AS id, n FROM t; DROP TABLE t; ALTER TABLE new RENAME TO t");

@@ -4,10 +4,10 @@
 #include <vector>
 
 #include "own/tables/row_id_column.h"
-#include "own/tables/row_key.h"
 #include "server/common/records.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/streams/streams.h"
 #include "server/store/streams/uuids.h"
 #include "server/store/tables/relations.h"
 
@@ -79,7 +79,7 @@ int32_t add_values(Session& s, int32_t handle, const std::vector<int64_t>& ids) 
   if (has_uuids(s, log.table, listed_column(s, log)))
     return s.error(GXE_INVALID_PARAMETER, 0, u"the log file is for UUIDs");
   if (!lists_column(log))
-    if (int32_t status = check_given_ids(s, log.table)) return status;
+    if (int32_t status = check_ids_to_read(s, log.table)) return status;
   return change_values(s, handle, in_lists(ids),
                        [](int64_t id) { return addition_to(id, kListedId, kAddsIds); });
 }

@@ -49,6 +49,13 @@ int32_t check_ids_of(Session& s, std::u16string_view table) {
   std::string key;
   return has_row_ids(s, table) ? check_given_ids(s, table) : find_row_key(s, table, &key);
 }
+int32_t check_ids_to_read(Session& s, std::u16string_view table) {
+  const int32_t status = check_given_ids(s, table);
+  const bool are_others = status == GXE_INVALID_ROW_ID_COLUMN;
+  if (!are_others || row_id_column(s, table).type == GX_ROWID_NONE) return status;
+  s.forget_refusal();
+  return GXE_SUCCESS;
+}
 
 namespace {
 
@@ -385,7 +392,7 @@ int32_t find_row(Session& s, Cursor& cursor, int64_t id) {
   for (const std::u16string& name : cursor.fetched.columns)
     add_to(columns, column_to_read(s, {{table, quoted_table(table), {}}}, name));
   int32_t status = find_row_key(s, table, &key);
-  if (!status) status = check_given_ids(s, table);
+  if (!status) status = check_ids_to_read(s, table);
   if (!status) status = cursor.settings.sight.look(s);
   const auto find = [&] {
     const int32_t prepared =

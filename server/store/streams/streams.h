@@ -49,6 +49,8 @@ bool keep_doubt(Session& s);
 void settle_rows_of_all(const Session& s);
 // For what finds rows by their ids: why the table has none.
 int32_t check_ids_of(Session& s, std::u16string_view table);
+// Registered ids are read in their column, also where another program has made a key beside it.
+int32_t check_ids_to_read(Session& s, std::u16string_view table);
 
 }  // namespace kob::store
 
