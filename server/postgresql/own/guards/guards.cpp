@@ -135,6 +135,15 @@ bool describes_shapes(const Session& s) {
                    GetSRIDShapeTypeFilterSql, LayerShapeAttrNameResolve});
 }
 
+// Conditions, defaults and other columns of a plain table run for nobody who reads its shapes. What
+// its indexes and statistics compute may do so whenever PostgreSQL plans.
+constexpr char kRowsRunNothing[] =
+    "(relkind IN ('r', 'm') AND relispopulated AND NOT relhassubclass AND NOT "
+    "row_security_active(looked.oid) AND current_setting('constraint_exclusion') <> 'on' AND NOT "
+    "EXISTS (SELECT 1 FROM pg_catalog.pg_index WHERE indrelid = looked.oid AND concat(indexprs, "
+    "indpred) <> '') AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_statistic_ext WHERE stxrelid = "
+    "looked.oid))";
+
 }  // namespace
 
 RowsReadBy rows_read_by(Session& s, std::u16string_view table) {
@@ -143,8 +152,10 @@ RowsReadBy rows_read_by(Session& s, std::u16string_view table) {
   const bool needs_none = s.lists_in == s.num_commands ||
                           s.serves({Command::TableDescribe, Command::TableGetColumnList});
   if (!needs_none && !describes_shapes(s)) return kUser;
+  const std::string is_safe =
+      std::string(kRowsRunNothing) + " OR " + is_safe_sql(s, "looked.oid", false);
   Statement row = s.database.prepare("SELECT " + trusts_sql(s, "looked.oid") + ", " +
-                                     (needs_none ? "false" : is_safe_sql(s, "looked.oid", false)) +
+                                     (needs_none ? "false" : is_safe) +
                                      " FROM pg_catalog.pg_class looked WHERE oid = to_regclass(?)");
   if (!row.bind(1, quoted_table(table)).step()) return kNobody;
   if (row.number(0)) return kUser;
