@@ -740,10 +740,6 @@ TEST_F(PostgresqlRights, DescriptionsRunNothingOfOthers) {
             WChar owner[130], base[160];
             const int32_t status = GX_view_get_base_layer_name(c, wide.c_str(), owner, base);
             return status == GXE_LAYER_NOT_FOUND ? GXE_SUCCESS : status;
-          },
-          [&](auto* c) {
-            return GX_connection_get_spatial_filter_sql(c, (table + ".shape").c_str(), 11, 0,
-                                                        nullptr, condition);
           }};
       for (const auto& ask : kAsks) {
         GX_CONNECTION* const other = user.empty() ? new_connection() : new_connection(user);
@@ -758,8 +754,15 @@ TEST_F(PostgresqlRights, DescriptionsRunNothingOfOthers) {
       GX_ENVELOPE envelope{};
       ASSERT_EQ(GX_layerinfo_get_envelope(layer, &envelope), GXE_SUCCESS);
       EXPECT_EQ(envelope.maxx == 9, table == "m.plain");
-      // The condition finds rows in whichever system they are.
+      // Who asks for a condition works with the table: an index finds rows in a system that it
+      // names.
+      GX_CONNECTION* const other = user.empty() ? new_connection() : new_connection(user);
+      EXPECT_EQ(GX_connection_get_spatial_filter_sql(other, (table + ".shape").c_str(), 11, 0,
+                                                     nullptr, condition),
+                GXE_SUCCESS);
+      GX_connection_free(other);
       std::string found = condition;
+      EXPECT_THAT(found, testing::HasSubstr("(?, 4326)"));
       found.replace(found.find('?'), 1, "'POLYGON ((0 0, 3.5 0, 3.5 3.5, 0 3.5, 0 0))'");
       EXPECT_EQ(store_.psql("SET SESSION AUTHORIZATION " + mallory_ + "; SELECT count(*) FROM " +
                             table + " WHERE " + found),

@@ -121,18 +121,14 @@ void begin_list(Session& s) {
 namespace {
 
 // Does the present command only tell what a column of shapes takes, or what lies beside its table?
+// Who asks for a condition is about to run it there.
 bool describes_shapes(const Session& s) {
   using enum Command;
-  return s.serves({GetFeatureTypeByName,      GetFeatureType,
-                   LayerSiStatistics,         GetLayerLocks,
-                   TableDescribeSpatialIndex, TableGetShapeType,
-                   TableGetCoordref,          DbmsTableMetadataGet,
-                   DbmsViewGetBaseLyrName,    RegistrationGetByName,
-                   RegistrationGetById,       RegistrationGetDependentTab,
-                   AggregateDescribe,         AggregateIsEnabled,
-                   AggregateQueryIsDynamic,   IsSpatialOperationAllowed,
-                   GetSpatialFilterSql,       GetEntityFilterSql,
-                   GetSRIDShapeTypeFilterSql, LayerShapeAttrNameResolve});
+  return s.serves({GetFeatureTypeByName, GetFeatureType, LayerSiStatistics, GetLayerLocks,
+                   TableDescribeSpatialIndex, TableGetShapeType, TableGetCoordref,
+                   DbmsTableMetadataGet, DbmsViewGetBaseLyrName, RegistrationGetByName,
+                   RegistrationGetById, RegistrationGetDependentTab, AggregateDescribe,
+                   AggregateIsEnabled, AggregateQueryIsDynamic, IsSpatialOperationAllowed});
 }
 
 // Conditions, defaults and other columns of a plain table run for nobody who reads its shapes. What
