@@ -679,8 +679,8 @@ TEST_F(PostgresqlRights, IdsAreCountedAnewByTheOwner) {
 }
 
 // Whoever only asks what a column of shapes takes runs nothing of its owner. Plain rows tell it,
-// whatever conditions and defaults their table has: new shapes get the system of those that are
-// there, or are refused.
+// whatever conditions, defaults and indexes their table has: new shapes get the system of those
+// that are there, or are refused.
 TEST_F(PostgresqlRights, DescriptionsRunNothingOfOthers) {
   ASSERT_EQ(run("CREATE TABLE lakes (name varchar(40))"), GXE_SUCCESS);
   ASSERT_EQ(register_table(handle_, "lakes", "id"), GXE_SUCCESS);
@@ -700,6 +700,7 @@ TEST_F(PostgresqlRights, DescriptionsRunNothingOfOthers) {
     CREATE INDEX ON m.indexed (id) WHERE m.fixed(1) > 0;
     CREATE VIEW m.shown AS SELECT id, ST_Translate(shape, m.fixed(id), 0) AS shape FROM m.plain;
     ALTER TABLE m.plain ADD who integer DEFAULT m.fixed(1), ADD CHECK (m.fixed(id) > 0);
+    CREATE INDEX ON m.plain (m.fixed(id));
     GRANT SELECT ON m.plain, m.indexed, m.shown TO PUBLIC; TRUNCATE m.caught)");
   GX_COORDREF* coordref = nullptr;
   GX_LAYERINFO* layer = nullptr;

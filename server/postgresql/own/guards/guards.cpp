@@ -133,12 +133,17 @@ bool describes_shapes(const Session& s) {
 
 // Conditions, defaults and other columns of a plain table run for nobody who reads its shapes. What
 // its indexes and statistics compute may do so whenever PostgreSQL plans.
-constexpr char kRowsRunNothing[] =
-    "(relkind IN ('r', 'm') AND relispopulated AND NOT relhassubclass AND NOT "
-    "row_security_active(looked.oid) AND current_setting('constraint_exclusion') <> 'on' AND NOT "
-    "EXISTS (SELECT 1 FROM pg_catalog.pg_index WHERE indrelid = looked.oid AND concat(indexprs, "
-    "indpred) <> '') AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_statistic_ext WHERE stxrelid = "
-    "looked.oid))";
+std::string rows_run_nothing_sql(Session& s) {
+  return std::string(
+             "(relkind IN ('r', 'm') AND relispopulated AND NOT relhassubclass AND NOT "
+             "row_security_active(looked.oid) AND current_setting('constraint_exclusion') "
+             "<> 'on' AND NOT EXISTS (SELECT 1 FROM ") +
+         (has_catalogue(s)
+              ? "kob_store.kob_planned_parts(looked.oid)))"
+              : "(SELECT indrelid FROM pg_catalog.pg_index WHERE concat(indexprs, indpred) <> '' "
+                "UNION ALL SELECT stxrelid FROM pg_catalog.pg_statistic_ext) computed (relation) "
+                "WHERE relation = looked.oid))");
+}
 
 }  // namespace
 
@@ -149,7 +154,7 @@ RowsReadBy rows_read_by(Session& s, std::u16string_view table) {
                           s.serves({Command::TableDescribe, Command::TableGetColumnList});
   if (!needs_none && !describes_shapes(s)) return kUser;
   const std::string is_safe =
-      std::string(kRowsRunNothing) + " OR " + is_safe_sql(s, "looked.oid", false);
+      rows_run_nothing_sql(s) + " OR " + is_safe_sql(s, "looked.oid", false);
   Statement row = s.database.prepare("SELECT " + trusts_sql(s, "looked.oid") + ", " +
                                      (needs_none ? "false" : is_safe) +
                                      " FROM pg_catalog.pg_class looked WHERE oid = to_regclass(?)");
