@@ -770,6 +770,15 @@ TEST_F(PostgresqlRights, DescriptionsRunNothingOfOthers) {
                 table == "m.shown" ? "2" : "3");
       store_.psql("TRUNCATE m.caught");
     }
+  // An errand leaves many locks to a transaction. Nobody needs one where there are no rows.
+  store_.psql("SET SESSION AUTHORIZATION " + mallory_ +
+              "; CREATE TABLE m.empty (id integer, shape geometry(Point, 4326))");
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_get_info(handle_, "m.empty", "shape", layer), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM pg_locks WHERE pid = pg_backend_pid() AND mode = "
+                   "'AccessExclusiveLock'"),
+            0);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
   GX_layerinfo_free(layer);
   GX_coordref_free(coordref);
 }

@@ -161,8 +161,11 @@ RowsReadBy rows_read_by(Session& s, std::u16string_view table) {
   if (!row.bind(1, quoted_table(table)).step()) return kNobody;
   if (row.number(0)) return kUser;
   if (!row.number(1)) return kNobody;
-  // Until the rows are read its owner may give the table something that runs.
-  return sends_errands(s) ? kOwner : kUser;
+  // Until the rows are read its owner may give the table something that runs. Each errand leaves
+  // locks to the transaction, so nobody goes where there are none.
+  if (!sends_errands(s)) return kUser;
+  Statement size = s.database.prepare("SELECT pg_relation_size(to_regclass(?)) > 0");
+  return size.bind(1, quoted_table(table)).step() && size.number(0) ? kOwner : kNobody;
 }
 
 }  // namespace kob::store
