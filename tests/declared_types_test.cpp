@@ -268,6 +268,9 @@ TEST_F(DeclaredTypes, FindWhatHasOtherBlanksByIndexes) {
       {"DELETE FROM x WHERE v = (SELECT k FROM t WHERE id = 5)", "x USING INDEX vs (v=?)"},
       {"UPDATE t SET id = (SELECT n FROM x WHERE v = k AND x.n = t.n)", "vs (v=? AND n=?)"},
       {"DELETE FROM t WHERE EXISTS (SELECT 1 FROM x WHERE (k, t.n) = (v, x.n))", "vs (v=?"},
+      {"SELECT n FROM t WHERE k = upper('ab')", "ks (k=?)"},
+      {"SELECT n FROM t WHERE k IN (SELECT t FROM x)", "ks (k=?)"},
+      {"SELECT x.n FROM t LEFT JOIN x ON v = coalesce(k, 'cd')", "vs (v=?)"},
   };
   for (const auto& [statement, index] : kCases) {
     const std::string plan = plan_of(statement);
@@ -278,6 +281,8 @@ TEST_F(DeclaredTypes, FindWhatHasOtherBlanksByIndexes) {
   const std::string one = plan_of("SELECT v FROM y WHERE rowid = 5 AND v IN (SELECT k FROM t)");
   EXPECT_EQ(one.find("kob_codes"), one.npos) << one;
   // SQLite makes one by itself, as long as that finds all.
+  const std::string twice = plan_of("SELECT 1 FROM t JOIN y ON y.v = k JOIN y z ON z.v = k");
+  EXPECT_NE(twice.find("AUTOMATIC"), twice.npos) << twice;
   ASSERT_EQ(run("INSERT INTO t (k) VALUES ('ab')"), 0);
   for (const char* from : {"t LEFT JOIN y ON v = k", "t LEFT JOIN (SELECT v FROM y) z ON k = v"}) {
     const std::string joined = "SELECT count(v) FROM " + std::string(from);

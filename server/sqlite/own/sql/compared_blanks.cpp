@@ -64,11 +64,6 @@ bool is_demanded(const SqlExpression& e, const SqlSelect& select) {
   return std::ranges::any_of(select.conditions, does);
 }
 
-bool is_left_joined(const SqlTable& table, const SqlSelect& select) {
-  const bool is_first = &table == select.tables.data();
-  return !is_first && has_word({(&table - 1)->text.end(), table.text.begin()}, "LEFT");
-}
-
 class ComparedBlanks {
  public:
   // `is_kept`: by a definition, whose tables may get other indexes.
@@ -99,12 +94,14 @@ class ComparedBlanks {
   bool is_as_text(const SqlExpression& name);
   bool has_index(const SqlTable& table, const SqlExpression& name);
   bool is_run_once(const SqlExpression& select);
+  bool is_repeatable(const SqlExpression& e);
   bool meet_by_index(const SqlExpression& comparison);
   bool meet_apart(const SqlExpression& in);
   void meet(const SqlExpression& comparison, const SqlExpression& a, const SqlExpression& b);
   void compare_null(const SqlExpression& a, const SqlExpression& b);
   void change(const SqlExpression& e, const char* before, const char* behind);
-  void trim(const SqlExpression& e);
+  void change_value(const SqlExpression& e, const char* before, const char* behind);
+  void trim(const SqlExpression& e) { change_value(e, "rtrim(", ", ' ')"); }
 
   Session& s_;
   const WordedText& text_;
@@ -172,9 +169,9 @@ void ComparedBlanks::change(const SqlExpression& e, const char* before, const ch
   if (changed_.emplace(&e, behind).second) edits_.surround(e.text, before, behind);
 }
 
-void ComparedBlanks::trim(const SqlExpression& e) {
-  if (e.kind != Kind::kSelect) return change(e, "rtrim(", ", ' ')");
-  for (const auto& select : e.query->selects) trim(select->items[0].value);
+void ComparedBlanks::change_value(const SqlExpression& e, const char* before, const char* behind) {
+  if (e.kind != Kind::kSelect) return change(e, before, behind);
+  for (const auto& select : e.query->selects) change_value(select->items[0].value, before, behind);
 }
 
 // "name IN (town, told)": IN goes by its left side, and the name meets each of them in its own way.
@@ -215,13 +212,12 @@ bool ComparedBlanks::makes_index() {
   return false;
 }
 
-// "parcels LEFT JOIN towns ON name = town", where no index has the names: SQLite makes one by
+// "parcels JOIN towns ON name = town", where no index has the names: SQLite makes one by
 // itself, but not of what is computed from them. As long as none has blanks at its end they are
 // compared as texts.
 bool ComparedBlanks::is_as_text(const SqlExpression& name) {
   const SqlTable* const table = is_kept_ ? nullptr : table_of(name);
-  if (!table || !is_left_joined(*table, *name.scope) || has_index(*table, name) || !makes_index())
-    return false;
+  if (!table || has_index(*table, name) || !makes_index()) return false;
   const Statement row = s_.database.prepare(with_clause(name.scope->query) + "SELECT " +
                                             std::string(name.word) + from_clause(*name.scope));
   const Origin column = row.ok() ? row.origin(0) : Origin();
@@ -280,12 +276,28 @@ bool ComparedBlanks::meet_by_index(const SqlExpression& comparison) {
   return true;
 }
 
+// Can it stand there twice as it is? What is bound has one place.
+bool ComparedBlanks::is_repeatable(const SqlExpression& e) {
+  bool is_clear = e.kind != Kind::kMarker && !e.query;
+  const auto look = [&](const SqlExpression& a, const SqlExpression& b) {
+    const std::optional<Meeting> met = meeting(a, b);
+    is_clear &= !met || met->blanks == Blanks::kAny;
+  };
+  visit_pairs(e, look);
+  if (is_null_if(e)) look(e.parts[0], e.parts[1]);
+  return is_clear &&
+         std::ranges::all_of(e.parts, [this](const auto& part) { return is_repeatable(part); });
+}
+
 // What a comparison has on both sides, or one of the pairs that it has.
 void ComparedBlanks::meet(const SqlExpression& comparison, const SqlExpression& a,
                           const SqlExpression& b) {
   if (a.is("COLLATE") || b.is("COLLATE")) return;
   std::optional<Meeting> met = meeting(a, b);
-  const bool has_indexes = met && met->are_columns() && comparison.is("=");
+  // "name = coalesce(town, told)", too
+  const bool finds_varying = met && met->other->kind == Kind::kName &&
+                             met->blanks == Blanks::kVarying && is_repeatable(*met->padded),
+             has_indexes = met && (met->are_columns() || finds_varying) && comparison.is("=");
   if (has_indexes && met->blanks == Blanks::kVarying && is_as_text(*met->other))
     met->blanks = Blanks::kCounted;
   if (has_indexes)
@@ -300,8 +312,16 @@ void ComparedBlanks::meet(const SqlExpression& comparison, const SqlExpression& 
   const bool has_blanks = other.kind == Kind::kMarker || other.word.ends_with(" '");
   if (met->blanks == Blanks::kVarying || (met->blanks == Blanks::kAny && has_blanks)) trim(other);
   if (met->blanks != Blanks::kCounted) return;
-  if (!has_indexes) change(a, "(", ") COLLATE BINARY");
-  if (has_indexes && met->other == &a) change(a, "(", ") COLLATE RTRIM");
+  const bool is_alone = is_comparison(comparison) && !comparison.is("IN");  // with the other side
+  if (has_indexes) {
+    if (met->other == &a) change(a, "(", ") COLLATE RTRIM");
+  } else if (met->padded->kind == Kind::kName &&
+             (met->padded == &a || (is_alone && other.kind != Kind::kName))) {
+    // An index of the char(n) finds it. A blank at the end becomes a character that none has there.
+    change_value(other, "rtrim(replace(", " || char(1), ' ' || char(1), char(2)), char(1))");
+  } else {
+    change(a, "(", ") COLLATE BINARY");
+  }
 }
 
 // "nullif(name, town)", which gives the name as it is.
