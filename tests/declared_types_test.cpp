@@ -252,6 +252,7 @@ TEST_F(DeclaredTypes, FindWhatHasOtherBlanksByIndexes) {
   KOB_ONLY_SQLITE("PostgreSQL joins without");
   ASSERT_EQ(run("CREATE TABLE t (id integer, k char(6), n integer)"), 0);
   ASSERT_EQ(run("CREATE TABLE x (v varchar(9), t text, n integer)"), 0);
+  ASSERT_EQ(run("CREATE TABLE z (n integer, v varchar(9), PRIMARY KEY (n, v))"), 0);
   for (const char* index : {"ks ON t (k)", "vs ON x (v, n)", "ts ON x (t)"})
     ASSERT_EQ(run(("CREATE INDEX " + std::string(index)).c_str()), 0);
   ASSERT_EQ(run("CREATE VIEW w AS SELECT id, x.n FROM t LEFT JOIN x ON v = k"), 0);
@@ -271,6 +272,7 @@ TEST_F(DeclaredTypes, FindWhatHasOtherBlanksByIndexes) {
       {"SELECT n FROM t WHERE k = upper('ab')", "ks (k=?)"},
       {"SELECT n FROM t WHERE k IN (SELECT t FROM x)", "ks (k=?)"},
       {"SELECT x.n FROM t LEFT JOIN x ON v = coalesce(k, 'cd')", "vs (v=?)"},
+      {"SELECT z.n FROM t LEFT JOIN z ON z.n = 5 AND v = k", "(n=? AND v>? AND v<?)"},
   };
   for (const auto& [statement, index] : kCases) {
     const std::string plan = plan_of(statement);

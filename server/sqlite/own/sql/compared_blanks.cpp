@@ -49,8 +49,8 @@ std::string trimmed(std::string_view value) {
 std::string found_by_other(std::string_view padded, std::string_view column, Blanks blanks) {
   const std::string other(column), code = trimmed(padded);
   if (blanks == Blanks::kCounted) return other + " = " + code;
-  return "(" + other + " = " + code + " OR likelihood(" + other + " > " + code + ", 0.0) AND " +
-         other + " < " + code + " || '!')";
+  return "(" + other + " = " + code + " OR likelihood(" + other + " > " + code + ", 0.0)) AND " +
+         other + " < " + code + " || '!'";
 }
 
 bool demands(const SqlExpression& condition, const SqlExpression& e) {
