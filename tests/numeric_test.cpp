@@ -416,12 +416,17 @@ TEST_F(Numeric, LosesNoDigitsWithoutAWord) {
 // Nobody knows what they mean by their digits.
 TEST_F(Numeric, OfOtherProgramsHoldsWhatItIsGiven) {
   KOB_ONLY_SQLITE("it is about files");
-  run_elsewhere("CREATE TABLE t (id integer, x DECIMAL(4,2)); INSERT INTO t VALUES (1, 5)");
+  run_elsewhere("CREATE TABLE t (id integer, x DECIMAL(4,2))");
+  // There may be some tomorrow.
+  EXPECT_EQ(value("SELECT count(*) FROM t WHERE x = 'n/a'"), "0");
+  EXPECT_EQ(run("DELETE FROM t WHERE x < 'n/a'"), 0);
+  run_elsewhere("INSERT INTO t VALUES (1, 5)");
   ASSERT_EQ(run("INSERT INTO t VALUES (2, 12345.678)"), 0);
   EXPECT_EQ(value("SELECT x FROM t WHERE id = 2"), "12345.678");
   EXPECT_EQ(value("SELECT x / 2 FROM t WHERE id = 1"), "2.5");
   // Texts among them can be looked for, and no others.
   EXPECT_EQ(value("SELECT count(*) FROM t WHERE x = 'n/a'"), "refused");
+  EXPECT_NE(run("DELETE FROM t WHERE x < 'n/a'"), 0);
   run_elsewhere("INSERT INTO t VALUES (3, 'n/a'), (4, '')");
   EXPECT_EQ(value("SELECT id FROM t WHERE x = 'n/a'"), "3");
   EXPECT_EQ(value("SELECT count(*) FROM t WHERE x <> ''"), "3");

@@ -126,8 +126,10 @@ std::string schema_of(Session& s, std::string_view name) {
 }
 
 std::string question_for_texts(const std::string& table, std::string_view column, bool alone) {
-  const std::string rows = "SELECT 1 FROM " + table + " WHERE " + quoted(from_utf8(column));
-  return rows + " >= ''" + (alone ? " AND NOT EXISTS (" + rows + " < '')" : "");
+  const std::string rows = " FROM " + table + " WHERE " + quoted(from_utf8(column)),
+                    no_number = " WHERE NOT EXISTS (SELECT 1" + rows + " < '')";
+  return alone ? "SELECT EXISTS (SELECT 1" + rows + " >= '')" + no_number
+               : "SELECT 1" + rows + " >= '' UNION ALL SELECT 0" + no_number;
 }
 
 std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table,

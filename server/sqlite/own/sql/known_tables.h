@@ -95,8 +95,8 @@ struct DeclaredColumn {
 std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table,
                                              bool with_computed = false);
 
-// Finds a row where the column holds a text, whatever it is declared for; `alone`: unless there are
-// numbers, too. `table` is in quotes.
+// Finds 1 where the column holds a text, whatever it is declared for; `alone`: unless there are
+// numbers, too. Finds 0 where it holds nothing, so that nobody knows. `table` is in quotes.
 std::string question_for_texts(const std::string& table, std::string_view column, bool alone);
 
 // All that SQL can name, in the order in which SQLite looks for a table without one.

@@ -167,7 +167,7 @@ void keep_digits(const Expressions& all, SqlEdits* edits) {
 class OtherTexts {
  public:
   OtherTexts(Session& s, const WordedText& text)
-      : s_(s), statement_(text.tree()), types_(text.types(s)) {}
+      : s_(s), statement_(text.tree()), is_kept_(text.is_kept()), types_(text.types(s)) {}
   Wording refuse();
 
  private:
@@ -176,11 +176,13 @@ class OtherTexts {
   bool is_counted(const SqlExpression& e);
   Origin column_behind(const SqlExpression& e);
   std::string question_for(const SqlExpression& e, bool alone);
+  bool may_find(const std::string& texts);
   void want_number(const SqlExpression& given, const SqlExpression& beside, char sign,
                    std::string unless);
 
   Session& s_;
   const SqlStatement& statement_;
+  const bool is_kept_;  // for rows that come later
   ExpressionTypes& types_;
   std::set<const SqlExpression*> markers_;
   std::map<int, int> others_;  // how often a marker stands where anything can be bound to it
@@ -267,6 +269,15 @@ std::string OtherTexts::question_for(const SqlExpression& e, bool alone) {
   return column ? question_for_texts(quoted(column.table), to_utf8(column.column), alone) : "";
 }
 
+bool OtherTexts::may_find(const std::string& texts) {
+  if (texts.empty()) return false;
+  Statement row = s_.database.prepare(texts);
+  if (!row.step()) return false;
+  const bool is_known = row.number(0) != 0;
+  wording_.is_for_once |= !is_known;
+  return is_known || !is_kept_;
+}
+
 void OtherTexts::want_number(const SqlExpression& given, const SqlExpression& beside, char sign,
                              std::string unless) {
   const bool is_whole = beside.kind == Kind::kName
@@ -278,9 +289,7 @@ void OtherTexts::want_number(const SqlExpression& given, const SqlExpression& be
     return wording_.numbers.push_back(std::move(where));
   }
   const std::string why = why_no_number(unquoted(given.word), where);
-  const bool has_texts =
-      !why.empty() && !where.unless.empty() && s_.database.prepare(where.unless).step();
-  if (!why.empty() && !has_texts) wording_.refused = {kWrongSql, from_utf8(why)};
+  if (!why.empty() && !may_find(where.unless)) wording_.refused = {kWrongSql, from_utf8(why)};
 }
 
 }  // namespace

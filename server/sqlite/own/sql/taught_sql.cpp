@@ -111,6 +111,7 @@ Wording word_statement(Session& s, const Prepared& statement) {
   if (kept.refused) return kept;
   text.take(std::move(kept.sql));
   wording.numbers = std::move(other_texts.numbers);
+  wording.is_for_once |= other_texts.is_for_once;
   return text.wording(std::move(wording));
 }
 

@@ -51,7 +51,7 @@ Wording word_key(Session& s, const DefinedExpression& name, const std::string& f
 // `named`: the same statement with names for its values.
 Wording word_kept(Session& s, std::string_view statement, const std::vector<FoundTable>& tables,
                   std::string_view rows_around = {}, std::string named = {}) {
-  WordedText text(statement, rows_around);
+  WordedText text(statement, rows_around, true);
   text.take(std::move(named));
   text.take(with_joined_columns(s, text));
   Wording other_texts = without_other_texts(s, text);

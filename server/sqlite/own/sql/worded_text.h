@@ -16,12 +16,13 @@ namespace kob::store {
 
 class WordedText {
  public:
-  // Both texts stay. `rows_around`: see SqlStatement.
-  explicit WordedText(std::string_view sql, std::string_view rows_around = {})
-      : given_(sql), rows_around_(rows_around) {}
+  // Both texts stay. `rows_around`: see SqlStatement. `is_kept`: a part of a definition.
+  explicit WordedText(std::string_view sql, std::string_view rows_around = {}, bool is_kept = false)
+      : given_(sql), rows_around_(rows_around), is_kept_(is_kept) {}
   WordedText(const WordedText&) = delete;
 
   std::string_view rows_around() const { return rows_around_; }
+  bool is_kept() const { return is_kept_ || tree().verb() == "CREATE"; }
   std::string_view sql() const { return own_.empty() ? given_ : std::string_view(own_); }
   // Of what stands behind EXPLAIN.
   const SqlStatement& tree() const {
@@ -59,6 +60,7 @@ class WordedText {
   }
 
   const std::string_view given_, rows_around_;
+  const bool is_kept_;
   std::string own_, unless_;
   mutable std::unique_ptr<const SqlStatement> tree_;
   mutable std::unique_ptr<ExpressionTypes> types_;
