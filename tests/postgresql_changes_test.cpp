@@ -268,6 +268,30 @@ TEST_F(PostgresqlChanges, ToNamesAreAwaitedByWhoeverWrites) {
       }
 }
 
+// ... without a look at all others, since programs delete row after row.
+TEST_F(PostgresqlChanges, ToOtherTablesConcernNobodyWhoDeletesRows) {
+  constexpr int64_t kCount = 300;
+  store_.psql(
+      "INSERT INTO t SELECT id, 5 FROM generate_series(2, 300) id; CREATE TABLE u (id integer "
+      "PRIMARY KEY)");
+  ASSERT_EQ(register_table(handle_, "t", "id"), 0);
+  ASSERT_EQ(register_table(handle_, "u", "id", GX_ROWID_ENGINE, true), 0);
+  const auto num_looks = [this] {
+    EXPECT_EQ(run("SELECT pg_stat_force_next_flush()"), 0);
+    return std::stoll(store_.psql(
+        "SELECT seq_scan + idx_scan FROM pg_stat_user_tables WHERE relname = 'kob_registry'"));
+  };
+  const int64_t before = num_looks();
+  for (int64_t id = 1; id <= kCount; ++id) {
+    const std::string where = "id = " + std::to_string(id);
+    ASSERT_EQ(id % 2 ? GX_stream_delete_by_id_list64(stream_, "t", &id, 1)
+                     : GX_stream_delete_from_table(stream_, "t", where.c_str()),
+              0);
+  }
+  EXPECT_LT(num_looks() - before, kCount);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM t"), "0");
+}
+
 // ... and who empties or drops one takes nothing from the other.
 TEST_F(PostgresqlChanges, ToNamesAreAwaitedByWhoeverEndsATable) {
   ASSERT_EQ(register_table(handle_, "t", "id"), 0);

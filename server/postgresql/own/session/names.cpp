@@ -364,8 +364,12 @@ std::u16string told_name(std::u16string_view table) {
 
 void keep_table(Session& s, std::u16string_view table) {
   const std::u16string name(table);
-  s.database.looks().renew();
-  if (!writes_rows(s)) {
+  if (writes_rows(s)) {
+    // Only of this table: programs delete row after row, and a store may have hundreds of others.
+    const auto& names = s.database.tables.names;
+    if (const auto known = names.find(name); known != names.end()) known->second->look = -1;
+  } else {
+    s.database.looks().renew();
     wait_for(s, name);
     // Within a transaction PostgreSQL tells of no entries that others have changed.
     s.database.distrust_tables();
