@@ -284,6 +284,7 @@ TEST_F(PostgresqlChanges, ToOtherTablesConcernNobodyWhoDeletesRows) {
   const int64_t before = num_looks();
   for (int64_t id = 1; id <= kCount; ++id) {
     const std::string where = "id = " + std::to_string(id);
+    ASSERT_EQ(run("SELECT now()"), 0);  // a function may lead names elsewhere, but changes no table
     ASSERT_EQ(id % 2 ? GX_stream_delete_by_id_list64(stream_, "t", &id, 1)
                      : GX_stream_delete_from_table(stream_, "t", where.c_str()),
               0);

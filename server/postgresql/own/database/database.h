@@ -124,6 +124,9 @@ class Database {
   bool has_changed_tables() const { return in_transaction() && around_.has_changed_tables; }
   // Another number whenever a table may have changed, also one that nobody has looked at yet.
   int64_t present_look() const { return around_.changes_of_tables + around_.looks.number(); }
+  // The same for what names mean, of which alone somebody may be in doubt.
+  int64_t present_names() const { return around_.changes_of_tables + around_.look_at_names(); }
+  void doubt_names() { ++around_.changes_of_names; }
   Looks& looks() { return around_.looks; }
   Origins& origins() { return around_.origins; }
   // With each command.
@@ -196,7 +199,7 @@ class Database {
     Oid id = 0;
     std::vector<std::string> premise = {};  // that the name still means it, and it is as it was
     std::string watch = {}, moment = {};    // see watch_sql(), and what it has told
-    int64_t look = -1;                      // present_look()
+    int64_t look = -1;                      // present_names()
   };
   struct {
     std::map<std::u16string, std::shared_ptr<Meant>> names;

@@ -22,7 +22,7 @@ void Surroundings::hear(const Effects& effects) {
   has_changed_tables = effects.changes_tables || (has_changed_tables && backend.in_transaction());
   const bool may_set = effects.changes_tables || effects.calls_clients_functions,
              ends = effects.undoes || effects.act == Act::kCommit;
-  if (may_set || (ends && may_have_set)) looks.end();
+  changes_of_names += may_set || (ends && may_have_set);
   may_have_set = may_set || (may_have_set && backend.in_transaction());
 }
 
@@ -170,7 +170,7 @@ bool Prepared::prepare_now() {
   }
   purges_ = around_.backend.num_purges();
   made_for = around_.changes_of_tables;
-  look = around_.looks.number();
+  look = around_.look_at_names();
   leaves_nothing_.reset();
   comparisons_.clear();
   ResultColumns result = columns_of(description.get(), around_.shapes);
@@ -600,7 +600,7 @@ void StatementCache::begin_client() {
 }
 
 void StatementCache::doubt(std::string_view sql) {
-  const int64_t now = around_.looks.number();
+  const int64_t now = around_.look_at_names();
   std::erase_if(statements_, [&](const auto& s) { return s->look != now && s->text == sql; });
 }
 

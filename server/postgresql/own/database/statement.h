@@ -54,6 +54,8 @@ struct Surroundings {
   bool has_changed_tables = false;  // in the open transaction
   // Names may have got another meaning there, which ends with it (SET LOCAL).
   bool may_have_set = false;
+  int64_t changes_of_names = 0;  // that may have been so: the tables are as they were
+  int64_t look_at_names() const { return looks.number() + changes_of_names; }
 };
 
 // A statement as PostgreSQL has prepared it, with its values, and with its rows while it is run.

@@ -46,7 +46,7 @@ constexpr char kTellsOfChange[] =
 
 // Somebody looks at the table now, or has PostgreSQL look.
 void note_present(Database& database, Database::Meant* meant) {
-  meant->look = database.present_look();
+  meant->look = database.present_names();
   database.origins().note_look(database.looks().number(), meant->id);
 }
 
@@ -175,12 +175,12 @@ std::optional<std::u16string> known_table(Session& s, const std::u16string& give
   const auto known = names.find(given);
   if (known == names.end()) return std::nullopt;
   Database::Meant& meant = *known->second;
-  if (meant.look != s.database.present_look() &&
+  if (meant.look != s.database.present_names() &&
       (is_presumed(s, meant) || is_as_it_was(s, &meant))) {
     note_present(s.database, &meant);
     names[meant.table] = known->second;  // the server goes on with its full name
   }
-  if (meant.look == s.database.present_look()) return meant.table;
+  if (meant.look == s.database.present_names()) return meant.table;
   *moment = meant.moment;
   return std::nullopt;
 }
@@ -365,9 +365,7 @@ std::u16string told_name(std::u16string_view table) {
 void keep_table(Session& s, std::u16string_view table) {
   const std::u16string name(table);
   if (writes_rows(s)) {
-    // Only of this table: programs delete row after row, and a store may have hundreds of others.
-    const auto& names = s.database.tables.names;
-    if (const auto known = names.find(name); known != names.end()) known->second->look = -1;
+    s.database.doubt_names();  // programs delete row after row, and there may be hundreds of tables
   } else {
     s.database.looks().renew();
     wait_for(s, name);
