@@ -272,6 +272,10 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  * they begin, and where rows change each has to be a number. A moment that becomes a text keeps its
  * own zone there, and in PostgreSQL it has that of the session.
  *
+ * A char(8) has no blanks at its end. Whether those of a varchar or text count beside it goes by
+ * which of the two stands on the left in SQLite, and by their types in PostgreSQL: "rtrim(name) =
+ * code" finds all rows in both.
+ *
  * In SQLite LIKE, lower() and upper() know the capitals of a to z alone. What finds all of them is
  * "name = 'ÄRMEL' COLLATE icufoldcase", and "substr(name, 1, 1) = 'ä' COLLATE icufoldcase".
  *

@@ -74,7 +74,8 @@ Wording with_dates(Session& s, const WordedText& text, const std::vector<FoundTa
 // Looked for in each statement, so that this takes no tokens.
 bool makes_dates(std::string_view sql) {
   if (has_letters_of(sql, "current_")) return true;
-  constexpr std::string_view kTypes[] = {"date", "time", "realdate", "uuid", "string"};
+  constexpr std::string_view kTypes[] = {"date",   "time", "realdate", "uuid",
+                                         "string", "char", "bpchar"};
   for (size_t at = sql.find_first_of("sS"); at < sql.size(); at = sql.find_first_of("sS", at + 1)) {
     const size_t type = std::min(sql.find_first_not_of(kBlanksOfSql, at + 1), sql.size());
     if (at == 0 || !is_same_letter(sql[at - 1], 'a') || type == at + 1) continue;

@@ -32,7 +32,8 @@ class WordedText;
 // The tables with dates or UUIDs that a statement reads and writes. `text`: as SQLite has read it.
 std::vector<FoundTable> tables_with_dates(Session& s, const Prepared& statement,
                                           const WordedText& text);
-// Does it make dates by itself, which need no table? Or UUIDs, of which SQLite would make numbers.
+// Does it make dates by itself, which need no table? Or UUIDs, of which SQLite would make numbers,
+// or texts of a char(n), which have no blanks at their end.
 bool makes_dates(std::string_view sql);
 
 // What a text becomes, with the markers where dates are wanted. `tables`: as above.

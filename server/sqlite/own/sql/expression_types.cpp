@@ -69,8 +69,7 @@ bool is_written_date(const SqlExpression& e) {
 }
 
 bool is_text_of_date(const ExpressionType& type) {
-  return type.kob_type == GX_STRING_TYPE && type.meaning != Meaning::kItself &&
-         type.meaning != Meaning::kPadded;
+  return type.kob_type == GX_STRING_TYPE && type.meaning != Meaning::kItself;
 }
 
 bool is_text_of_day(const ExpressionType& type) {
@@ -229,22 +228,9 @@ struct ToldColumn {
   std::string name;
   Origin origin;
   std::optional<std::string> declaration;
-  bool is_padded = false;
 };
 
 using ToldColumns = std::vector<ToldColumn>;
-
-// A "char(3)" that another program has declared compares its blanks.
-static bool is_padded(const Statement& columns, int place) {
-  if (const char* type = columns.declaration(place); !type || !is_padded(type)) return false;
-  sqlite3_stmt* const row = columns.get();
-  const char* collation = nullptr;
-  sqlite3_table_column_metadata(sqlite3_db_handle(row), sqlite3_column_database_name(row, place),
-                                sqlite3_column_table_name(row, place),
-                                sqlite3_column_origin_name(row, place), nullptr, &collation,
-                                nullptr, nullptr, nullptr);
-  return collation && is_same_word(collation, "RTRIM");
-}
 
 // Null where it doesn't find all of the names. Statements ask for the same again and again, and so
 // do the steps that give one other words.
@@ -255,8 +241,7 @@ static std::shared_ptr<const ToldColumns> ask(Session& s, const std::string& que
         if (!columns.ok()) return nullptr;
         ToldColumns told;
         for (int i = 0; i < columns.num_columns(); ++i) {
-          told.push_back({to_utf8(columns.column_name(i)), columns.origin(i), std::nullopt,
-                          is_padded(columns, i)});
+          told.push_back({to_utf8(columns.column_name(i)), columns.origin(i), std::nullopt});
           if (const char* type = columns.declaration(i)) told.back().declaration = type;
         }
         return std::make_shared<const ToldColumns>(std::move(told));
@@ -528,7 +513,7 @@ auto ExpressionTypes::Known::all_of(const SqlSelect& select, std::string_view st
 }
 
 ExpressionType ExpressionTypes::Known::told_type(const ToldColumn& column) {
-  const auto& [_, origin, declaration, is_padded] = column;
+  const auto& [_, origin, declaration] = column;
   if (origin.table == kStandIns) {
     size_t place = 0;
     const std::string name = to_utf8(origin.column);
@@ -550,7 +535,6 @@ ExpressionType ExpressionTypes::Known::told_type(const ToldColumn& column) {
     return {{type.kob_type, 0}, Meaning::kMayBeFraction};
   if (type.kob_type == GX_UUID_TYPE && !holds_uuids(type.kob_type, word))
     return {type, Meaning::kGiven};
-  if (is_padded) return {type, Meaning::kPadded};
   return declaration ? declared_as(type, word) : ExpressionType{type};
 }
 

@@ -39,7 +39,6 @@ using Expressions = std::vector<const SqlExpression*>;
 // What values mean besides their type.
 enum class Meaning : int16_t {
   kItself,
-  kPadded,  // texts of a "char(3)", whose blanks at the end say nothing
   // Texts that are dates: CURRENT_DATE, CURRENT_TIMESTAMP, datetime(x); and in columns that hold
   // them as texts, as clients have them, too.
   kDay,

@@ -83,8 +83,6 @@ class Comparison {
   bool has_text_ = false;                        // of no number
   bool has_number_ = false, has_other_ = false;  // columns
   bool is_between_ = false;                      // whose AND ends nothing
-  bool has_padded_ = false;
-  int num_columns_ = 0;
 };
 
 bool Comparison::take(const Tokens& token) {
@@ -97,8 +95,7 @@ bool Comparison::take(const Tokens& token) {
   const bool ends = token.is("OR") || (token.is("AND") && !std::exchange(is_between_, false));
   if (ends) {
     const bool was_clear = is_clear();
-    has_text_ = has_number_ = has_other_ = has_padded_ = false;
-    num_columns_ = 0;
+    has_text_ = has_number_ = has_other_ = false;
     column_ = nullptr;
     return was_clear;
   }
@@ -109,10 +106,7 @@ bool Comparison::take(const Tokens& token) {
   column_ = &*column;
   behind_column_ = token.end();
   (holds_numbers(column->kob_type) ? has_number_ : has_other_) = true;
-  // "code = name" goes by the blanks of both (compared_blanks.h), and "r IN (0.1, 5)" by 32 bits.
-  has_padded_ |= has_letters(column->kob_type) && column->size == kPadded;
-  ++num_columns_;
-  return column->kob_type != GX_FLOAT32_TYPE && !(has_padded_ && num_columns_ > 1);
+  return column->kob_type != GX_FLOAT32_TYPE;  // "r IN (0.1, 5)" goes by 32 bits
 }
 
 // "fee < ?", and nothing else.

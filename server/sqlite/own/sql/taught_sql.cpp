@@ -10,7 +10,6 @@
 #include "own/database/dates.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
-#include "own/sql/compared_blanks.h"
 #include "own/sql/dates_in_sql.h"
 #include "own/sql/file_at_work.h"
 #include "own/sql/former_rows.h"
@@ -92,7 +91,6 @@ Wording word_statement(Session& s, const Prepared& statement) {
     text.take(with_compared_columns(s, text));
     text.take(with_fractions(s, text, statement));
     text.take(with_numbers_beside_texts(s, text));
-    text.take(with_compared_blanks(s, text, statement));
   }
   Wording wording;
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);

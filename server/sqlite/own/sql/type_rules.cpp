@@ -679,7 +679,6 @@ DeclaredType shown_type(const ExpressionType& type) {
   if (type.kob_type == GX_UUID_TYPE) return roomy(type.kob_type);
   switch (type.meaning) {
     case Meaning::kItself:
-    case Meaning::kPadded:
       return type;
     case Meaning::kDay:
       return {GX_DATE_TYPE, GX_SIZE_DATE_ONLY};

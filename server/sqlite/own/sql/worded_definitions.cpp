@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "own/database/dates.h"
-#include "own/sql/compared_blanks.h"
 #include "own/sql/dated_statement.h"
 #include "own/sql/declared_types.h"
 #include "own/sql/fractions.h"
@@ -58,7 +57,6 @@ Wording word_kept(Session& s, std::string_view statement, const std::vector<Foun
   text.take(with_compared_columns(s, text));
   text.take(with_fractions_kept(s, text));
   text.take(with_numbers_beside_texts(s, text, true));
-  text.take(with_compared_blanks(s, text));
   Wording wording = DatedStatement(s, text, tables, DatedStatement::For::kKeeping).word();
   return other_texts.refused && !wording.refused ? std::move(other_texts)
                                                  : text.wording(std::move(wording));

@@ -21,7 +21,6 @@ class WordedText {
       : given_(sql), rows_around_(rows_around), is_kept_(is_kept) {}
   WordedText(const WordedText&) = delete;
 
-  std::string_view rows_around() const { return rows_around_; }
   bool is_kept() const { return is_kept_ || tree().verb() == "CREATE"; }
   std::string_view sql() const { return own_.empty() ? given_ : std::string_view(own_); }
   // Of what stands behind EXPLAIN.
@@ -42,26 +41,16 @@ class WordedText {
     tree_ = nullptr;
     own_ = std::move(sql);
   }
-  void take(Wording step) {
-    take(std::move(step.sql));
-    unless_ = either(unless_, step.unless);
-  }
   // All that has come of it, with what the last step gives.
   Wording wording(Wording last = {}) {
     if (last.sql.empty()) last.sql = std::move(own_);
-    last.unless = either(unless_, last.unless);
     return last;
   }
 
  private:
-  // Two questions as one.
-  static std::string either(const std::string& a, const std::string& b) {
-    return a.empty() || b.empty() ? a + b : a + " UNION ALL " + b;
-  }
-
   const std::string_view given_, rows_around_;
   const bool is_kept_;
-  std::string own_, unless_;
+  std::string own_;
   mutable std::unique_ptr<const SqlStatement> tree_;
   mutable std::unique_ptr<ExpressionTypes> types_;
 };
