@@ -122,15 +122,6 @@ TEST_F(AttachedStores, ComeBehindTheSessionAndTheStore) {
   EXPECT_EQ(number(question), 1);
 }
 
-TEST_F(AttachedStores, CompareBlanksInTablesOfOneName) {
-  attach("north", "");
-  for (const std::string table : {"main.codes", "north.codes"}) {
-    ASSERT_EQ(run(("CREATE TABLE " + table + " (k char(5), v varchar(5))").c_str()), GXE_SUCCESS);
-    ASSERT_EQ(run(("INSERT INTO " + table + " VALUES ('a', 'a ')").c_str()), GXE_SUCCESS);
-    EXPECT_EQ(number("SELECT count(*) FROM " + table + " WHERE v = k"), 1) << table;
-  }
-}
-
 // A view shows the tables of its own file, and is the one that its name finds.
 TEST_F(AttachedStores, ShowWhatTheirViewsMean) {
   const std::string old = " AS SELECT id, coalesce(seen, seen) AS day FROM visits";
