@@ -235,15 +235,18 @@ TEST_F(DeclaredTypes, MeetVarcharsByIndexes) {
   } kCases[] = {
       {"SELECT x.n FROM t LEFT JOIN x ON k = v", "(v=?)"},
       {"SELECT x.n FROM t LEFT JOIN x ON t = k", "ts (t=?)"},
-      {"SELECT k FROM x LEFT JOIN t ON v = k", "(k=?)"},
+      {"SELECT k FROM x LEFT JOIN t ON v = k", "ks (k=?)"},
       {"SELECT k FROM x LEFT JOIN t ON k = v", "ks (k=?)"},
-      {"SELECT k FROM x LEFT JOIN t ON t = k", "(k=?)"},
+      {"SELECT k FROM x LEFT JOIN t ON t = k", "ks (k=?)"},
       {"SELECT n FROM w WHERE id = 5", "vs (v=?)"},
       {"SELECT a FROM u WHERE id = 5", "(v=?)"},
       {"SELECT k FROM t, x WHERE v IN (k, 'x') AND id = 5", "vs (v=?)"},
       {"SELECT n FROM x WHERE n > 5 AND v IN (SELECT k FROM t)", "vs (v=?"},
       {"DELETE FROM x WHERE v = (SELECT k FROM t WHERE id = 5)", "x USING INDEX vs (v=?)"},
       {"UPDATE t SET id = (SELECT n FROM x WHERE v = k AND x.n = t.n)", "vs (v=? AND n=?)"},
+      {"UPDATE t SET id = (SELECT n FROM x WHERE t.k = x.v AND x.n = t.n)", "vs (v>? AND v<?)"},
+      {"SELECT n FROM t WHERE NOT EXISTS (SELECT 1 FROM x WHERE k = v)", "vs (v>? AND v<?)"},
+      {"SELECT n FROM x WHERE NOT EXISTS (SELECT 1 FROM t WHERE v = k)", "ks (k=?)"},
       {"DELETE FROM t WHERE EXISTS (SELECT 1 FROM x WHERE (v, x.n) = (k, t.n))", "vs (v=?"},
       {"SELECT n FROM t WHERE k = upper('ab')", "ks (k=?)"},
       {"SELECT n FROM t WHERE k IN (SELECT t FROM x)", "ks (k=?)"},
@@ -254,6 +257,15 @@ TEST_F(DeclaredTypes, MeetVarcharsByIndexes) {
     const std::string plan = plan_of(statement);
     EXPECT_NE(plan.find(index), plan.npos) << statement << plan;
   }
+}
+
+// "Anna" is "anna" where another program has said so.
+TEST_F(DeclaredTypes, MeetInTheOrderThatIsNamed) {
+  KOB_ONLY_SQLITE("it is about files");
+  run_elsewhere(
+      "CREATE TABLE users (name varchar(9) COLLATE NOCASE); INSERT INTO users VALUES ('Anna'); "
+      "CREATE TABLE logins (name char(9)); INSERT INTO logins VALUES ('anna')");
+  EXPECT_EQ(number("SELECT count(*) FROM users u JOIN logins l ON u.name = l.name"), 1);
 }
 
 TEST_F(DeclaredTypes, AreNotLikeThoseOfATable) {

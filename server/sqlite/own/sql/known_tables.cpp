@@ -203,15 +203,23 @@ const std::vector<TablesInSql::Written>& written_columns(Session& s, const Found
   return found->second;
 }
 
-bool has_amounts(Session& s, const FoundTable& table) {
-  const auto [found, is_new] = s.tables_in_sql->with_amounts.try_emplace(table);
-  if (is_new)
-    found->second =
-        std::ranges::any_of(declared_columns(s, table, true), [](const DeclaredColumn& column) {
-          const NumberType numbers = numbers_in(column.declaration);
-          return numbers.behind_point > 0 || numbers.kob_type == GX_FLOAT32_TYPE;
-        });
+static const TablesInSql::Held& held_in(Session& s, const FoundTable& table) {
+  const auto [found, is_new] = s.tables_in_sql->held.try_emplace(table);
+  if (!is_new) return found->second;
+  for (const DeclaredColumn& column : declared_columns(s, table, true)) {
+    const NumberType numbers = numbers_in(column.declaration);
+    found->second.has_amounts |= numbers.behind_point > 0 || numbers.kob_type == GX_FLOAT32_TYPE;
+    found->second.has_padded |= is_padded(column.declaration);
+  }
   return found->second;
+}
+
+bool has_amounts(Session& s, const FoundTable& table) {
+  return held_in(s, table).has_amounts;
+}
+
+bool has_padded(Session& s, const FoundTable& table) {
+  return held_in(s, table).has_padded;
 }
 
 // What others do to tables is noticed before each definition (Results::schema). What this session
@@ -228,7 +236,7 @@ void forget_old_tables(Session& s, const Prepared& statement) {
     known.may_change = statement.changes_everything || !has_changed;
   }
   if (!is_old) return;
-  known.tables.clear(), known.written.clear(), known.with_amounts.clear();
+  known.tables.clear(), known.written.clear(), known.held.clear();
   known.told = {}, known.schemas = {};
 }
 

@@ -49,7 +49,10 @@ struct TablesInSql {
     NumberType numbers() const { return {kob_type, size, behind_point}; }
   };
   std::map<FoundTable, std::vector<Written>> written;
-  std::map<FoundTable, bool> with_amounts;  // see has_amounts()
+  struct Held {
+    bool has_amounts = false, has_padded = false;
+  };
+  std::map<FoundTable, Held> held;  // see has_amounts() and has_padded()
   // What SQLite tells of the columns that names mean, by the question (expression_types.cpp).
   Remembered<std::shared_ptr<const std::vector<ToldColumn>>, 200> told;
   Remembered<std::string, 200> schemas;  // what schema_of() answers
@@ -77,6 +80,8 @@ const std::vector<TablesInSql::Written>& written_columns(Session& s, const Found
 // Has it numbers whose texts have other digits than SQLite gives them, "numeric(12,2)" or "float4"?
 // Also where it computes them.
 bool has_amounts(Session& s, const FoundTable& table);
+// Has it texts whose blanks at the end say nothing?
+bool has_padded(Session& s, const FoundTable& table);
 // Forgets what may be otherwise by now, before a statement is worded.
 void forget_old_tables(Session& s, const Prepared& statement);
 

@@ -11,6 +11,7 @@
 #include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
 #include "own/sql/dates_in_sql.h"
+#include "own/sql/either_index.h"
 #include "own/sql/file_at_work.h"
 #include "own/sql/former_rows.h"
 #include "own/sql/fractions.h"
@@ -89,6 +90,7 @@ Wording word_statement(Session& s, const Prepared& statement) {
   // What is compared, and computed of numbers.
   if (!is_own_question(s, statement)) {
     text.take(with_compared_columns(s, text));
+    text.take(with_either_index(s, text, statement));
     text.take(with_fractions(s, text, statement));
     text.take(with_numbers_beside_texts(s, text));
   }

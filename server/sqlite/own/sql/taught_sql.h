@@ -49,6 +49,7 @@
 // - Conditions within several SELECTs and around them count for all (lost_conditions.h).
 // - What RETURNING computes has the types of its columns (returned_types.h).
 // - "*" has what joined tables share first (named_columns.h).
+// - A char(n) and a varchar find each other by the index of either (either_index.h).
 // - A statement that asks the table that it changes sees the rows as they were (former_rows.h).
 // - Shapes don't get into a layer that would take them for others, and conditions find those of an
 //   attached store (shapes_in_sql.h), whose triggers and views go by its own tables, as the server
