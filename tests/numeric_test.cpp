@@ -420,6 +420,7 @@ TEST_F(Numeric, OfOtherProgramsHoldsWhatItIsGiven) {
   // There may be some tomorrow.
   EXPECT_EQ(value("SELECT count(*) FROM t WHERE x = 'n/a'"), "0");
   EXPECT_EQ(run("DELETE FROM t WHERE x < 'n/a'"), 0);
+  EXPECT_EQ(run("CREATE TABLE found AS SELECT * FROM t WHERE x = 'n/a'"), 0);
   run_elsewhere("INSERT INTO t VALUES (1, 5)");
   ASSERT_EQ(run("INSERT INTO t VALUES (2, 12345.678)"), 0);
   EXPECT_EQ(value("SELECT x FROM t WHERE id = 2"), "12345.678");

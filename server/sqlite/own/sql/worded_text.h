@@ -21,7 +21,7 @@ class WordedText {
       : given_(sql), rows_around_(rows_around), is_kept_(is_kept) {}
   WordedText(const WordedText&) = delete;
 
-  bool is_kept() const { return is_kept_ || tree().verb() == "CREATE"; }
+  bool is_kept() const { return is_kept_ || tree().makes_view(); }
   std::string_view sql() const { return own_.empty() ? given_ : std::string_view(own_); }
   // Of what stands behind EXPLAIN.
   const SqlStatement& tree() const {
