@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <ctime>
 #include <string>
 #include <string_view>
 
@@ -411,6 +412,25 @@ TEST_F(Numeric, LosesNoDigitsWithoutAWord) {
     EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
     EXPECT_NE(std::string(error.err_msg1).find("declare varchar"), std::string::npos) << sql;
   }
+}
+
+// To find one may take a look at all rows, and programs come with a statement for each.
+TEST_F(Numeric, TextsAmongThemAreLookedForOnce) {
+  KOB_ONLY_SQLITE("it is about files");
+  run_elsewhere(
+      "CREATE TABLE t (id INTEGER PRIMARY KEY, x NUMERIC, day NUMERIC); WITH RECURSIVE r(i) AS "
+      "(SELECT 1 UNION ALL SELECT i + 1 FROM r WHERE i < 500000) INSERT INTO t SELECT i, i, "
+      "'2021-01-05' FROM r; UPDATE t SET x = 'n/a' WHERE id = 500000");
+  const auto time_of = [&](const std::string& condition) {
+    const std::clock_t start = std::clock();
+    for (int id = 1; id <= 50; ++id)
+      EXPECT_EQ(value("SELECT id FROM t WHERE id = " + std::to_string(id) + condition),
+                std::to_string(id));
+    return std::clock() - start;
+  };
+  const std::clock_t usual = time_of(" AND x <> 7000");
+  EXPECT_LT(time_of(" AND x <> 'n/a'"), 30 * usual);
+  EXPECT_LT(time_of(" AND day > '2021-01-03'"), 30 * usual);
 }
 
 // Nobody knows what they mean by their digits.

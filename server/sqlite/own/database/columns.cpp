@@ -450,7 +450,7 @@ static std::string why_no_number(const Statement& statement, int place, const WC
   const NumberMarker* const marker = statement.number_at(place);
   const std::string why = marker ? why_no_number(to_utf8(value), *marker) : "";
   const bool has_texts =
-      !why.empty() && !marker->unless.empty() && statement.finds_row(marker->unless);
+      !why.empty() && !marker->unless.empty() && statement.has_texts(marker->unless);
   return has_texts ? "" : why;
 }
 

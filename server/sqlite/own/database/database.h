@@ -53,6 +53,10 @@ class Database {
   // What the server has written, as clients run it.
   static const std::string& told_sql(const std::string& sql) { return sql; }
   Statement prepare(std::string_view sql) { return {database_, &cache_, sql}; }
+  // See StatementCache.
+  std::optional<bool> has_texts(const std::string& question) {
+    return cache_.has_texts(database_, question);
+  }
   // See StatementCache::add_missing.
   void add_missing_tables(std::function<bool(std::string_view complaint)> add) {
     cache_.add_missing = std::move(add);

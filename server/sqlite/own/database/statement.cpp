@@ -442,13 +442,23 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* cod
 }
 
 // Whoever words statements has asked this question: it means its own words.
-bool StatementCache::finds_row(sqlite3* database, std::string_view question) {
+std::optional<int64_t> StatementCache::ask(sqlite3* database, std::string_view question) {
   struct AsItStands {
     StatementCache& cache;
     Words words = std::exchange(cache.words, {});
     ~AsItStands() { cache.words = std::move(words); }
   } as_it_stands{*this};
-  return Statement(database, this, question).step();
+  Statement row(database, this, question);
+  return row.step() ? std::optional(row.number(0)) : std::nullopt;
+}
+
+std::optional<bool> StatementCache::has_texts(sqlite3* database, const std::string& question) {
+  const auto known = with_texts_.find(question);
+  if (known != with_texts_.end() && known->second == results.schema) return true;
+  const std::optional<int64_t> found = ask(database, question);
+  if (!found) return std::nullopt;
+  if (*found) with_texts_[question] = results.schema;
+  return *found != 0;
 }
 
 // Rows are read and written, and nothing else is done.

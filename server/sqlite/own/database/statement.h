@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -273,10 +274,14 @@ class StatementCache {
   // Are its words still the right ones, as far as this session knows the tables?
   bool is_right(sqlite3* database, const Prepared& statement) {
     return statement.schema == results.schema &&
-           (statement.unless.empty() || !finds_row(database, statement.unless));
+           (statement.unless.empty() || !ask(database, statement.unless));
   }
   // Asks SQLite in these very words.
-  bool finds_row(sqlite3* database, std::string_view question);
+  std::optional<int64_t> ask(sqlite3* database, std::string_view question);
+  // See question_for_texts(); nothing where there are numbers. Without an index it reads all rows,
+  // and some programs come with a statement for each. So it isn't asked again where it has found
+  // texts, until tables change.
+  std::optional<bool> has_texts(sqlite3* database, const std::string& question);
   void clear() { statements_.clear(); }
   // After a rollback: tables may be gone that a statement was prepared for, which then fails where
   // it is run, as if it were known that they are there.
@@ -295,6 +300,7 @@ class StatementCache {
   int ask_sqlite(sqlite3* database, std::string_view sql, Prepared* statement);
   static constexpr size_t kMost = 40;
   std::vector<std::unique_ptr<Prepared>> statements_;  // the one that rests longest is the first
+  std::map<std::string, int64_t> with_texts_;          // questions, with Results::schema of then
   Prepared* prepared_now_ = nullptr;
   bool is_listening_ = false, has_missed_some_ = false, is_distrusted_ = false;
 
@@ -442,8 +448,8 @@ class Statement {
     const auto found = std::ranges::find(statement_->numbers, place, &NumberMarker::place);
     return found == statement_->numbers.end() ? nullptr : &*found;
   }
-  bool finds_row(std::string_view question) const {
-    return statement_.get_deleter().cache->finds_row(sqlite3_db_handle(get()), question);
+  std::optional<bool> has_texts(const std::string& question) const {
+    return statement_.get_deleter().cache->has_texts(sqlite3_db_handle(get()), question);
   }
   int num_markers() const { return sqlite3_bind_parameter_count(get()); }
   bool only_reads() const { return sqlite3_stmt_readonly(get()); }

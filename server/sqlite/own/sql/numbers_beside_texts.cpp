@@ -270,12 +270,10 @@ std::string OtherTexts::question_for(const SqlExpression& e, bool alone) {
 }
 
 bool OtherTexts::may_find(const std::string& texts) {
-  if (texts.empty()) return false;
-  Statement row = s_.database.prepare(texts);
-  if (!row.step()) return false;
-  const bool is_known = row.number(0) != 0;
-  wording_.is_for_once |= !is_known;
-  return is_known || !is_kept_;
+  const std::optional<bool> has_texts = texts.empty() ? std::nullopt : s_.database.has_texts(texts);
+  if (!has_texts) return false;
+  wording_.is_for_once |= !*has_texts;
+  return *has_texts || !is_kept_;
 }
 
 void OtherTexts::want_number(const SqlExpression& given, const SqlExpression& beside, char sign,
