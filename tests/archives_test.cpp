@@ -352,6 +352,16 @@ TEST_F(Archives, HaveColumnsWithNamesThatFit) {
   if (status) begin_archive("parcels_h");  // nothing is left of it
 }
 
+TEST_F(Archives, BeginSoonForTablesWithManyColumns) {
+  std::string sql = "CREATE TABLE census (n integer";
+  for (int i = 0; i < 600; ++i) sql += ", c" + std::to_string(i) + " integer";
+  ASSERT_EQ(run((sql + ")").c_str()), 0);
+  ASSERT_EQ(register_table(handle_, "census", "id"), 0);
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(kob::test::archive_table(handle_, "census", "census_past"), 0);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
 // The clock of a machine can be put back: what comes later is later all the same. And nobody can
 // put the edits of all others into a time to come.
 TEST_F(Archives, KeepTheOrderOfTransactionsWhenTheClockGoesBack) {

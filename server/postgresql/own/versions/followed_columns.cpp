@@ -84,7 +84,7 @@ BEGIN
     SELECT b.attnum, coalesce(marked.attnum, named.attnum) FROM known b
       LEFT JOIN known marked ON marked.attrelid = shared AND marked.mark = b.mark
       LEFT JOIN known named ON named.attrelid = shared AND named.attname = b.attname AND marked.attnum IS NULL
-        AND NOT EXISTS (SELECT 1 FROM known other WHERE other.attrelid = beside AND other.mark = named.mark)
+        AND (named.mark IN (SELECT mark FROM known WHERE attrelid = beside)) IS NOT TRUE
       WHERE b.attrelid = beside;
 END $$;
 
