@@ -783,6 +783,23 @@ TEST_F(PostgresqlRights, DescriptionsRunNothingOfOthers) {
   GX_coordref_free(coordref);
 }
 
+// What could run there is looked for among all that the table has, which takes longer than to tell
+// what it is. Who trusts its owner needs none of that.
+TEST_F(PostgresqlRights, OwnTablesAreDescribedWithoutALookForFunctions) {
+  ASSERT_EQ(run("CREATE TABLE lakes (name varchar(40), shape geometry(point, 4326))"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "lakes", "id"), GXE_SUCCESS);
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(nullptr, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(run("SET LOCAL track_functions = 'pl'"), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_get_info(handle_, "lakes", "shape", layer), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM pg_stat_xact_user_functions WHERE funcname IN "
+                   "('kob_planned_parts', 'kob_is_safe')"),
+            0);
+  EXPECT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  GX_layerinfo_free(layer);
+}
+
 // Functions of the store run for all.
 TEST_F(PostgresqlRights, SuperusersUseNoStoreOfJustAnybody) {
   store_.psql("GRANT CREATE ON DATABASE " + store_.database() + " TO " + mallory_);

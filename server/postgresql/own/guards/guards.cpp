@@ -153,14 +153,15 @@ RowsReadBy rows_read_by(Session& s, std::u16string_view table) {
   const bool needs_none = s.lists_in == s.num_commands ||
                           s.serves({Command::TableDescribe, Command::TableGetColumnList});
   if (!needs_none && !describes_shapes(s)) return kUser;
+  // To look for what runs there takes longer than all else, and who trusts the owner needn't.
   const std::string is_safe =
       rows_run_nothing_sql(s) + " OR " + is_safe_sql(s, "looked.oid", false);
-  Statement row = s.database.prepare("SELECT " + trusts_sql(s, "looked.oid") + ", " +
-                                     (needs_none ? "false" : is_safe) +
-                                     " FROM pg_catalog.pg_class looked WHERE oid = to_regclass(?)");
-  if (!row.bind(1, quoted_table(table)).step()) return kNobody;
-  if (row.number(0)) return kUser;
-  if (!row.number(1)) return kNobody;
+  Statement row = s.database.prepare("SELECT CASE WHEN " + trusts_sql(s, "looked.oid") +
+                                     " THEN 2 WHEN " + (needs_none ? "false" : is_safe) +
+                                     " THEN 1 ELSE 0 END FROM pg_catalog.pg_class looked WHERE "
+                                     "oid = to_regclass(?)");
+  if (!row.bind(1, quoted_table(table)).step() || row.number(0) == 0) return kNobody;
+  if (row.number(0) == 2) return kUser;
   // Until the rows are read its owner may give the table something that runs. Each errand leaves
   // locks to the transaction, so nobody goes where there are none.
   if (!sends_errands(s)) return kUser;
