@@ -779,6 +779,12 @@ TEST_F(PostgresqlRights, DescriptionsRunNothingOfOthers) {
                    "'AccessExclusiveLock'"),
             0);
   ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  // ... nor waits for the owner, who fills it anew just now.
+  GX_CONNECTION* const owner = new_connection(mallory_);
+  ASSERT_EQ(GX_connection_start_transaction(owner), GXE_SUCCESS);
+  ASSERT_EQ(run(owner, "TRUNCATE m.empty"), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_get_info(handle_, "m.empty", "shape", layer), GXE_SUCCESS);
+  GX_connection_free(owner);
   GX_layerinfo_free(layer);
   GX_coordref_free(coordref);
 }

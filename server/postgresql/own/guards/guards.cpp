@@ -163,9 +163,11 @@ RowsReadBy rows_read_by(Session& s, std::u16string_view table) {
   if (!row.bind(1, quoted_table(table)).step() || row.number(0) == 0) return kNobody;
   if (row.number(0) == 2) return kUser;
   // Until the rows are read its owner may give the table something that runs. Each errand leaves
-  // locks to the transaction, so nobody goes where there are none.
+  // locks to the transaction, so nobody goes where there are none. pg_relation_size() would wait
+  // for whoever changes the table just now.
   if (!sends_errands(s)) return kUser;
-  Statement size = s.database.prepare("SELECT pg_relation_size(to_regclass(?)) > 0");
+  Statement size = s.database.prepare(
+      "SELECT size > 0 FROM pg_stat_file(pg_relation_filepath(to_regclass(?)), true)");
   return size.bind(1, quoted_table(table)).step() && size.number(0) ? kOwner : kNobody;
 }
 
