@@ -5,6 +5,7 @@
 #include <cstring>
 #include <functional>
 #include <future>
+#include <set>
 #include <string>
 #include <thread>
 #include <utility>
@@ -284,13 +285,28 @@ TEST_F(PostgresqlChanges, ToOtherTablesConcernNobodyWhoDeletesRows) {
   const int64_t before = num_looks();
   for (int64_t id = 1; id <= kCount; ++id) {
     const std::string where = "id = " + std::to_string(id);
-    ASSERT_EQ(run("SELECT now()"), 0);  // a function may lead names elsewhere, but changes no table
+    // A function may lead names elsewhere, but changes no table.
+    ASSERT_EQ(run("SELECT set_config('my.own', '', false)"), 0);
     ASSERT_EQ(id % 2 ? GX_stream_delete_by_id_list64(stream_, "t", &id, 1)
                      : GX_stream_delete_from_table(stream_, "t", where.c_str()),
               0);
   }
   EXPECT_LT(num_looks() - before, kCount);
   EXPECT_EQ(store_.psql("SELECT count(*) FROM t"), "0");
+}
+
+// SQL that comes again at once isn't read anew, whatever it computes. This one tells when it was.
+TEST_F(PostgresqlChanges, ToNamesAreExpectedOfNoFunctionThatOnlyReads) {
+  constexpr size_t kCount = 300;
+  store_.psql("CREATE SEQUENCE ids");
+  std::set<int64_t> moments;
+  for (size_t i = 0; i < kCount; ++i) {
+    ASSERT_EQ(run("SELECT nextval('ids')"), 0);
+    moments.insert(
+        number("SELECT (extract(epoch FROM max(prepare_time)) * 1000000)::bigint FROM "
+               "pg_prepared_statements WHERE statement LIKE '%prepare_time%'"));
+  }
+  EXPECT_LT(moments.size(), kCount);
 }
 
 // ... and who empties or drops one takes nothing from the other.

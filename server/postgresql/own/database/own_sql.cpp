@@ -156,8 +156,8 @@ void sort_out(std::string_view text, const Words& words, Effects& own) {
   if (is_any(first, {"SELECT", "WITH", "VALUES", "TABLE", "SHOW", "("})) {
     own.only_reads = !words.changes;
     own.changes_tables = is("SELECT") && words.makes;
-    own.calls_clients_functions =
-        text.starts_with(kBeginsClients) && !called_functions(text).empty();
+    const std::string functions = text.starts_with(kBeginsClients) ? called_functions(text) : "";
+    own.calls_clients_functions = !functions.empty() && functions != "nextval";
   } else if (is_any(first, {"INSERT", "UPDATE", "DELETE", "MERGE"})) {
     own.writes = table_at(first);
   } else if (is("BEGIN") || is("START")) {

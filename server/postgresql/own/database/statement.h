@@ -94,8 +94,11 @@ class Prepared final : public Tenant {
   void find_leavings(StatementCache& ask);
   void leave_nothing() { leaves_nothing_ = true; }
   // Whoever ends it before its last row has PostgreSQL stop it, by which all is undone that it has
-  // done. So it runs to its end where it calls functions that may write.
-  void run_whole(bool is_wanted) { runs_whole_ = is_wanted; }
+  // done. So it runs to its end where it calls functions that may write. Others set no path either.
+  void run_whole(bool is_wanted) {
+    runs_whole_ = is_wanted;
+    effects.calls_clients_functions &= is_wanted;
+  }
   bool is_known_to_run_whole() const { return runs_whole_.has_value(); }
 
   // --- Rows that are copied ---
