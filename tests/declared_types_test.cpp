@@ -508,6 +508,11 @@ TEST_F(FormerTypes, AreThoseOfTheValuesWhereOnlyOthersKnowTheWord) {
                                                       {"total", GX_FLOAT64_TYPE}};
   for (const auto& [column, type] : kColumns) EXPECT_EQ(type_of(column, "photos"), of(type));
   EXPECT_EQ(type_of("max(price)", "photos"), of(GX_FLOAT64_TYPE));
+  // As each program says at its start that has made the table.
+  EXPECT_EQ(run("CREATE TABLE IF NOT EXISTS photos (id INTEGER PRIMARY KEY, total NUMBER(10,2))"),
+            0);
+  EXPECT_NE(run("CREATE TABLE IF NOT EXISTS plans (id INTEGER PRIMARY KEY, total NUMBER(10,2))"),
+            0);
   ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT image FROM photos"), 0);
   ASSERT_EQ(GX_stream_execute(stream_), 0);
   ASSERT_EQ(GX_stream_fetch(stream_), 0);
