@@ -45,6 +45,11 @@ TEST(FullNames, AreThoseOfFunctionsAndOperators) {
        "ALTER TABLE t ADD FOREIGN KEY (a) REFERENCES u ON DELETE CASCADE, ADD CHECK (f(a) = 1)"},
       {"WITH gone AS (DELETE FROM t WHERE a = 1 RETURNING a) TABLE gone",
        "WITH gone AS (DELETE FROM t WHERE a @=) 1 RETURNING a) TABLE gone"},
+      // What PostgreSQL writes for views.
+      {"WITH a(b) AS (SELECT f(c => 1)), d(e) AS MATERIALIZED (TABLE a) SELECT 1 FROM f(1) WITH "
+       "ORDINALITY h(i, j)",
+       "WITH a(b) AS (SELECT @f(c => 1)), d(e) AS MATERIALIZED (TABLE a) SELECT 1 FROM @f(1) WITH "
+       "ORDINALITY h(i, j)"},
       // Clients find functions and operators as they do by themselves.
       {"SELECT f(1) WHERE (/*client<*/f(a) = 1/*>client*/) AND f(a) = 1",
        "SELECT @f(1) WHERE (/*client<*/f(a) = 1/*>client*/) AND @f(a) @=) 1"},

@@ -78,17 +78,26 @@ class FullNames {
     const std::string_view sign = text_.substr(begin, end_ - begin);
     const bool is_set = sign == "=" && set_ == depth_ && std::exchange(sets_, false),
                is_arithmetic = is_any(sign, {"+", "-", "*", "/", "%", "^"});
-    if (!is_set && !is_arithmetic && before_ != ".")
+    if (!is_set && !is_arithmetic && before_ != "." && sign != "=>")
       replace(begin, end_, " OPERATOR(pg_catalog." + std::string(sign) + ")");
   }
 
   // "max(x)". Behind names, casts and AS stand types and columns: "::varchar(9)", "AS found(id)".
   bool is_function(std::string_view word) const {
     const char first = before_.empty() ? ';' : before_[0];
-    const bool is_behind_keyword = first >= 'A' && first <= 'Z' && before_ != "AS";
+    const bool is_behind_keyword =
+        first >= 'A' && first <= 'Z' && !is_any(before_, {"AS", "ORDINALITY"});
     return word[0] >= 'a' && word[0] <= 'z' && text_.substr(end_).starts_with('(') &&
            (is_behind_keyword || is_any(before_, {"(", ",", "["}) || is_sign(before_)) &&
-           !is_any(word, {"coalesce", "greatest", "least", "nullif"});  // words of SQL
+           !is_any(word, {"coalesce", "greatest", "least", "nullif"}) &&  // words of SQL
+           !names_rows();
+  }
+  // PostgreSQL writes that of views as "WITH found(id, name) AS (SELECT".
+  bool names_rows() const {
+    const size_t end = text_.find_first_of("')", end_);  // there are no texts among them
+    const std::string_view behind = text_.substr(std::min(end, text_.size()));
+    return behind.starts_with(") AS (") || behind.starts_with(") AS MATERIALIZED (") ||
+           behind.starts_with(") AS NOT MATERIALIZED (");
   }
   bool is_query_behind() const {
     Tokens next = token_;
