@@ -483,6 +483,23 @@ TEST_F(PostgresqlChanges, ToNamesOfTemporaryTablesMixNoRows) {
   EXPECT_EQ(GX_stream_close(stream_, 1), 0);
 }
 
+// ... and programs make one for each selection, however many tables there are.
+TEST_F(PostgresqlChanges, ToOtherTablesConcernNobodyWhoMakesTemporaryLogFiles) {
+  char table[420] = "t";
+  int32_t log = 0;
+  const auto make = [&](const char* name) {
+    return GX_log_open(handle_, name, table, GX_LOGFILE_WRITE, GX_LOGFILE_TEMPORARY, &log);
+  };
+  const auto num_read = [this] {
+    return number("SELECT pg_stat_get_xact_tuples_returned('pg_class'::regclass)");
+  };
+  ASSERT_EQ(make("first"), 0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  const int64_t before = num_read();
+  ASSERT_EQ(make("second"), 0);
+  EXPECT_EQ(num_read(), before);
+}
+
 // As a nightly script does it.
 TEST_F(PostgresqlChanges, LeaveNoLayerOfATableThatWasMadeAnew) {
   for (int i = 0; i < 3; ++i) {

@@ -36,8 +36,8 @@ constexpr char kHasOrphans[] =
     "FROM kob_store.kob_given_rights WHERE role::oid <> 0) "
     "makers WHERE made_by::oid NOT IN (SELECT oid FROM pg_catalog.pg_roles)), EXISTS (SELECT 1 "
     "FROM kob_store.kob_lost_images WHERE asked < now() - '10 days'::interval), EXISTS (SELECT 1 "
-    "FROM kob_store.kob_known_tables WHERE unfit IS NULL AND table_id::oid NOT IN (SELECT oid FROM "
-    "pg_catalog.pg_class))";
+    "FROM kob_store.kob_known_tables WHERE unfit IS NULL AND (SELECT 1 FROM pg_catalog.pg_class "
+    "WHERE oid = table_id) IS NULL)";
 
 // Has a table beside which something lies, or a history, another name than the store has for it?
 // And is one of this user's in another schema than what lies beside it?

@@ -76,7 +76,7 @@ CREATE FUNCTION pg_temp.kob_note_logged_table() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   DELETE FROM pg_temp.kob_temp_logfiles WHERE logfile_id <> NEW.logfile_id
-    AND table_id NOT IN (SELECT oid FROM pg_class);
+    AND table_id IS NOT NULL AND (SELECT 1 FROM pg_class WHERE oid = table_id) IS NULL;
   NEW.table_id := to_regclass(nullif(NEW.table_name, ''));
   RETURN NEW;
 END $$;
