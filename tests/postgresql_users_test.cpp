@@ -318,6 +318,22 @@ TEST_F(PostgresqlUsers, CopiedRightsAreThoseOfTheTableThatTheNameMeans) {
             "t");
 }
 
+// Whom a log file is hidden from is no reason for PostgreSQL to read all of it.
+TEST_F(PostgresqlUsers, FindFewRowsOfALongLogFile) {
+  make_towns();
+  const std::string anna = new_user("anna");
+  char towns[420] = "towns";
+  int32_t log = 0;
+  ASSERT_EQ(GX_log_open(handle_, "long", towns, GX_LOGFILE_WRITE, GX_LOGFILE_PERSISTENT, &log), 0);
+  store_.psql(
+      "INSERT INTO kob_store.kob_logfile_data (logfile_id, number) SELECT 1, id FROM "
+      "generate_series(1, 100000) id; ANALYZE kob_store.kob_logfile_data");
+  EXPECT_THAT(store_.psql("SET ROLE " + anna +
+                          "; EXPLAIN SELECT FROM generate_series(1, 50) id WHERE id IN (SELECT "
+                          "number FROM kob_store.kob_logfile_data WHERE logfile_id = 1)"),
+              testing::HasSubstr("Index Only Scan"));
+}
+
 // The library writes locks and log files in the name of its users. SQL can write them, too.
 TEST_F(PostgresqlUsers, ChangeOnlyTheirOwnLocksAndLogFiles) {
   make_towns();
