@@ -193,6 +193,19 @@ TEST_F(DeclaredTypes, LoseBlanksAtTheEnd) {
   EXPECT_EQ(number("SELECT count(*) FROM t"), 0);
 }
 
+// MySQL has "CAST(id AS char)" for texts, and people compare them with numbers.
+TEST_F(DeclaredTypes, MeetNumbersBehindACast) {
+  KOB_ONLY_SQLITE("PostgreSQL compares no text with a number");
+  ASSERT_EQ(run("CREATE TABLE t (id integer, day date)"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (5, '2021-01-31'), (7, '2022-01-31')"), 0);
+  for (const char* condition :
+       {"CAST(id AS char) = 5", "CAST(id AS char(8)) IN (5, 6)", "CAST(day AS char(4)) = 2021"})
+    EXPECT_EQ(number(("SELECT count(*) FROM t WHERE " + std::string(condition)).c_str()), 1)
+        << condition;
+  ASSERT_EQ(run("DELETE FROM t WHERE CAST(id AS char(8)) <> 5"), 0);
+  EXPECT_EQ(number("SELECT id FROM t"), 5);
+}
+
 // Whatever a database makes of blanks in other texts, nobody loses rows that he hasn't seen.
 TEST_F(DeclaredTypes, FindTheSameRowsInAllStatements) {
   for (const char* table : {"t", "x"})

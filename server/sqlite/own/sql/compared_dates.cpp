@@ -101,7 +101,9 @@ static bool takes_texts(const SqlExpression& e) {
 
 void DatedStatement::look_at(const SqlExpression& e) {
   if (e.kind == Kind::kCast && is_same_word(e.word, kPartOfDate)) look_at_part(e);
-  if (e.kind == Kind::kCast && is_padded(e.word)) surround(e.text, "rtrim(", ", ' ')");
+  // Still a text by its type, to which SQLite holds the texts of numbers.
+  if (e.kind == Kind::kCast && is_padded(e.word))
+    surround(e.text, "CAST(rtrim(", ", ' ') AS text)");
   if (!may_be_dated(e)) return;
   if (e.kind == Kind::kName && !left_.contains(e.text.data())) convert_held(e);
   if (e.kind == Kind::kConstant && is_now(e) && !is_kept_ && !left_.contains(e.text.data()))
