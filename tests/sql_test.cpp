@@ -459,6 +459,8 @@ TEST_F(Sql, TakesBoundTextsForNumbersAmongThese) {
     EXPECT_EQ(rows(sql), expected) << sql;
   }
   EXPECT_EQ(rows("SELECT id FROM p WHERE '20' IN (n, 7) OR '40' IN (SELECT n FROM p)"), "2; ");
+  ASSERT_EQ(run("DELETE FROM p WHERE '20' NOT IN (n, 7)"), 0);
+  EXPECT_EQ(rows("SELECT id FROM p"), "2; ");
 }
 
 // Also where a sub-select has computed with it.

@@ -68,7 +68,9 @@ class Comparison {
       : sql_(sql), table_(table), columns_(columns), markers_(*markers) {}
   // False where one needs it.
   bool take(const Tokens& token);
-  bool is_clear() const { return !has_text_ || (has_other_ && !has_number_); }
+  bool is_clear() const {
+    return has_other_ ? !has_text_ || !has_number_ : !has_text_ && !begins_with_text_;
+  }
 
  private:
   bool take_marker(const Tokens& token);
@@ -83,6 +85,7 @@ class Comparison {
   bool has_text_ = false;                        // of no number
   bool has_number_ = false, has_other_ = false;  // columns
   bool is_between_ = false;                      // whose AND ends nothing
+  bool begins_with_text_ = false;                // "'5' IN (n, m)" goes by that
 };
 
 bool Comparison::take(const Tokens& token) {
@@ -90,12 +93,13 @@ bool Comparison::take(const Tokens& token) {
   if (word[0] == '?') has_text_ |= !take_marker(token);
   if (word[0] == '\'')
     has_text_ |= word[1] > '9' || !new_number(unquoted(word), GX_FLOAT64_TYPE).why.empty();
+  begins_with_text_ |= word[0] == '\'' && !column_;
   if (static_cast<unsigned char>(word[0]) < 'A' && word[0] != '"') return true;
   is_between_ |= token.is("BETWEEN");
   const bool ends = token.is("OR") || (token.is("AND") && !std::exchange(is_between_, false));
   if (ends) {
     const bool was_clear = is_clear();
-    has_text_ = has_number_ = has_other_ = false;
+    has_text_ = has_number_ = has_other_ = begins_with_text_ = false;
     column_ = nullptr;
     return was_clear;
   }
