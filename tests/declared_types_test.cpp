@@ -272,6 +272,16 @@ TEST_F(DeclaredTypes, MeetVarcharsByIndexes) {
   }
 }
 
+// SQLite makes an index for the join, and would look there for texts of the same length alone.
+TEST_F(DeclaredTypes, MeetLongerTextsWithoutIndexes) {
+  KOB_ONLY_SQLITE("PostgreSQL has no such indexes");
+  ASSERT_EQ(run("CREATE TABLE t (k char(4))"), 0);
+  ASSERT_EQ(run("CREATE TABLE x (v varchar(9))"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES ('ab')"), 0);
+  ASSERT_EQ(run("INSERT INTO x VALUES ('ab  ')"), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM x LEFT JOIN t ON k = v WHERE k IS NULL"), 0);
+}
+
 // "Anna" is "anna" where another program has said so.
 TEST_F(DeclaredTypes, MeetInTheOrderThatIsNamed) {
   KOB_ONLY_SQLITE("it is about files");

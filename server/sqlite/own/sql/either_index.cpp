@@ -46,6 +46,11 @@ std::string with_either_index(Session& s, const WordedText& text, const Prepared
     if (!other.empty()) edits.surround(e.text, "(", " AND " + other + ")");
   });
   edits.keep_names(text.tree());
+  // Where SQLite 3.40 makes an index by itself, it looks there first by a Bloom filter, which knows
+  // texts by their length: 'AB  ' finds no 'AB'. So sessions that compare these go without.
+  constexpr int kBloomFilters = 0x80000;
+  if (!edits.empty())
+    sqlite3_test_control(SQLITE_TESTCTRL_OPTIMIZATIONS, s.database.get(), kBloomFilters);
   return edits.changed_text();
 }
 
