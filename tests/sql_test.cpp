@@ -366,6 +366,16 @@ TEST_F(Sql, RefusesTextsOfNoNumbersAmongThese) {
   EXPECT_EQ(rows("SELECT n FROM p ORDER BY id"), "10; 20; 30; ");
 }
 
+// As programs say it at each start. An earlier release has taken some of it.
+TEST_F(Sql, LeavesWhatIsThereAsItIs) {
+  KOB_ONLY_SQLITE("PostgreSQL has no CREATE VIEW IF NOT EXISTS");
+  ASSERT_EQ(run("CREATE VIEW dear AS SELECT id FROM p WHERE n > 20"), 0);
+  EXPECT_EQ(run("CREATE VIEW IF NOT EXISTS dear AS SELECT id FROM p WHERE n = 'x'"), 0);
+  EXPECT_EQ(run("CREATE TABLE IF NOT EXISTS p (id integer, n integer CHECK (n > 'x'))"), 0);
+  EXPECT_NE(run("CREATE VIEW IF NOT EXISTS cheap AS SELECT id FROM p WHERE n = 'x'"), 0);
+  EXPECT_EQ(rows("SELECT id FROM dear"), "3; ");
+}
+
 // Whatever a statement gets for its meaning, an index still knows the columns and sums that it has.
 TEST_F(Sql, FindsRowsByTheirIndexes) {
   KOB_ONLY_SQLITE("PostgreSQL gets each statement as it is");

@@ -24,6 +24,7 @@
 #include "own/sql/plain_statements.h"
 #include "own/sql/returned_types.h"
 #include "own/sql/shapes_in_sql.h"
+#include "own/sql/sql_definitions.h"
 #include "own/sql/standard_forms.h"
 #include "own/sql/worded_definitions.h"
 #include "own/sql/worded_text.h"
@@ -115,6 +116,15 @@ Wording word_statement(Session& s, const Prepared& statement) {
   return text.wording(std::move(wording));
 }
 
+// SQLite takes a definition of what is there only with IF NOT EXISTS, as programs say it at each
+// start: then nothing is defined.
+bool is_there(Session& s, std::string_view sql) {
+  const DefinedName made(sql);
+  if (!made.is("TABLE") && !made.is("VIEW")) return false;
+  const std::string file = made.is_temporary() ? "temp" : unquoted(made.schema);
+  return !declared_columns(s, {file.empty() ? "main" : file, unquoted(made.name)}, true).empty();
+}
+
 Wording word_prepared(Session& s, const Prepared& statement) {
   Wording wording;
   if (statement.is_transaction) return wording;
@@ -133,6 +143,7 @@ Wording word_prepared(Session& s, const Prepared& statement) {
   std::string file = wording.refused ? "" : file_of_callers(s, statement, &wording.refused);
   if (wording.refused) return wording;
   wording = word_statement(s, statement);
+  if (wording.refused && is_there(s, statement.sqlites_sql())) wording = {};
   wording.file = std::move(file);
   return wording;
 }

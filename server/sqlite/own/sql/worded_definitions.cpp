@@ -94,14 +94,9 @@ Wording word_expression(Session& s, const DefinedExpression& e, std::string_view
 Wording wording_of_definition(Session& s, std::string_view sql) {
   const bool is_trigger = DefinedName(sql).is("TRIGGER");
   Wording refusal;
-  const DefinedTable table = defined_table(sql);
-  for (const DefinedColumn& column : table.columns)
+  for (const DefinedColumn& column : defined_table(sql).columns)
     if (const std::string why = why_no_type(column.type); s.preparing.is_clients && !why.empty())
       refusal.refused = {kWrongSql, from_utf8(why)};
-  // Programs say CREATE TABLE IF NOT EXISTS at each start: a table that is there stays as it is.
-  if (refusal.refused && table.is_new &&
-      !declared_columns(s, {table.schema, table.name}, true).empty())
-    return {};
   // The server puts triggers back in the words that they have.
   if (refusal.refused || (!s.preparing.is_clients && is_trigger)) return refusal;
   const std::string file = file_of_statements(s, sql);
