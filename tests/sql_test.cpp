@@ -366,6 +366,14 @@ TEST_F(Sql, RefusesTextsOfNoNumbersAmongThese) {
   EXPECT_EQ(rows("SELECT n FROM p ORDER BY id"), "10; 20; 30; ");
 }
 
+// A file that was imported has nothing but texts.
+TEST_F(Sql, AddsTextsOfNumbers) {
+  KOB_ONLY_SQLITE("PostgreSQL wants a CAST");
+  ASSERT_EQ(run("UPDATE p SET v = n"), 0);
+  EXPECT_EQ(run("UPDATE p SET v = v + v WHERE id = 2"), 0);
+  EXPECT_EQ(rows("SELECT v FROM p ORDER BY id"), "'10'; '40'; '30'; ");
+}
+
 // As programs say it at each start. An earlier release has taken some of it.
 TEST_F(Sql, LeavesWhatIsThereAsItIs) {
   KOB_ONLY_SQLITE("PostgreSQL has no CREATE VIEW IF NOT EXISTS");

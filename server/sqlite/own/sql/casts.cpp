@@ -112,14 +112,4 @@ void DatedStatement::check_texts_among_numbers(const SqlExpression& e) {
   for (const SqlExpression* text : texts) wrap(*text, {GX_FLOAT64_TYPE}, Use::kWriting);
 }
 
-// "SET name = first + last", as some databases join texts: '030' and '12' would become 42.
-void DatedStatement::refuse_added_texts(const SqlExpression& value) {
-  const auto is_text = [this](const SqlExpression& part) {
-    return makes_texts(types_.declaration(part));
-  };
-  if (value.is("+") && value.parts.size() == 2 && changes_rows() &&
-      std::ranges::all_of(value.parts, is_text))
-    refuse(std::string(value.text) + " adds texts as numbers: write || to join them");
-}
-
 }  // namespace kob::store

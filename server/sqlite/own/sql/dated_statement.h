@@ -177,7 +177,6 @@ class DatedStatement {
   void refuse_image_of(const Statement& row, int column);
   void check_cast(const SqlExpression& e);
   void check_texts_among_numbers(const SqlExpression& e);
-  void refuse_added_texts(const SqlExpression& value);
   void check_returned(const SqlExpression& value);
   void write_rows(const SqlQuery& rows, const std::vector<Dated>& columns);
   void doubt_markers(const SqlExpression& refused);

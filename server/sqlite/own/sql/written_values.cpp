@@ -57,7 +57,6 @@ void DatedStatement::write_text(const SqlExpression& value, int32_t size) {
     if (is_now(e)) left_.insert(e.text.data());
   };
   leave_now(value);
-  refuse_added_texts(value);
   for (const SqlExpression* choice : choices(value)) leave_now(*choice);
   if (std::exchange(size, size == kPadded ? 0 : size) == kPadded && !is_null(value))
     surround(value.text, "rtrim(", ", ' ')");
