@@ -53,7 +53,9 @@ TEST(FullNames, AreThoseOfFunctionsAndOperators) {
       // Clients find functions and operators as they do by themselves.
       {"SELECT f(1) WHERE (/*client<*/f(a) = 1/*>client*/) AND f(a) = 1",
        "SELECT @f(1) WHERE (/*client<*/f(a) = 1/*>client*/) AND @f(a) @=) 1"},
-      {"/*client<*/SELECT f(1) = 2", "/*client<*/SELECT f(1) = 2"},
+      {"/*client<*//*+ SeqScan(t) *//*>client*/ SELECT f(1)",
+       "/*+ SeqScan(t) *//*>client*/ SELECT @f(1)"},
+      {"/*client<*//*+ SeqScan(t) */ SELECT f(1) = 2", "/*+ SeqScan(t) */ SELECT f(1) = 2\n"},
   };
   for (const auto& [sql, expected] : cases) EXPECT_EQ(with_signs(with_full_names(sql)), expected);
 }

@@ -120,8 +120,13 @@ class FullNames {
 }  // namespace
 
 std::string with_full_names(std::string_view sql) {
-  const bool is_clients = sql.starts_with(kBeginsClients) && sql.find(kEndsClients) == sql.npos;
-  return is_clients ? std::string(sql) : FullNames(sql).sql;
+  const bool begins = sql.starts_with(kBeginsClients);
+  std::string full =
+      begins && sql.find(kEndsClients) == sql.npos ? std::string(sql) + '\n' : FullNames(sql).sql;
+  // No mark stands before his words: hints for the planner have to be the first comment, and
+  // administrators look for "SELECT%". Tests know where they end (better_fitting.sql).
+  if (begins) full.erase(0, sizeof kBeginsClients - 1);
+  return full;
 }
 
 }  // namespace kob::store
