@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <ctime>
 #include <filesystem>
 #include <functional>
 #include <future>
@@ -197,6 +198,39 @@ TEST_F(AttachedStores, AreLeftToOthersUntilTheyAreNamed) {
   write_into(folder_.file("south") + ".db", "INSERT INTO visits VALUES (2)");
   EXPECT_EQ(run("INSERT INTO south.visits VALUES (3)"), GXE_SUCCESS);
   EXPECT_EQ(run("COMMIT"), GXE_SUCCESS);
+}
+
+// The server doesn't look through the whole store for each name in its own statements.
+TEST_F(AttachedStores, HoldUpNobodyWhoEditsBesideManyTables) {
+  std::string columns = "name text";
+  for (int i = 0; i < 20; ++i) columns += ", n" + std::to_string(i) + " integer";
+  ASSERT_EQ(run(("CREATE TABLE towns (" + columns + ")").c_str()), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO towns (name) VALUES ('Thun')"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), GXE_SUCCESS);
+  std::string tables = "BEGIN;";
+  for (int i = 0; i < 6000; ++i) tables += "CREATE TABLE visits_" + std::to_string(i) + " (id);";
+  write_into(store_.instance().substr(sizeof "kob:sqlite:" - 1), tables + "COMMIT");
+  GX_STATEINFO* state = nullptr;
+  ASSERT_EQ(GX_stateinfo_create(&state), GXE_SUCCESS);
+  const auto time_of_edits = [&] {
+    const char* name[] = {"name"};
+    const std::clock_t start = std::clock();
+    for (int i = 0; i < 5; ++i) {
+      EXPECT_EQ(GX_state_new_edit64(handle_, state, 0, state), GXE_SUCCESS);
+      EXPECT_EQ(GX_stream_set_state64(stream_, state->state_id, -1, 0), GXE_SUCCESS);
+      EXPECT_EQ(GX_stream_update_table(stream_, "towns", 1, name, "id = 1"), GXE_SUCCESS);
+      EXPECT_EQ(GX_stream_set_string(stream_, 1, "Bern"), GXE_SUCCESS);
+      EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+      EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    }
+    return std::clock() - start;
+  };
+  time_of_edits();  // the first one reads the new tables
+  const std::clock_t usual = time_of_edits();
+  attach("north", "CREATE TABLE visits (id integer)");
+  time_of_edits();
+  EXPECT_LT(time_of_edits(), 4 * usual);
+  GX_stateinfo_free(state);
 }
 
 // A trigger with a name of the server's is none of its own. By REPLACE it would not even run.

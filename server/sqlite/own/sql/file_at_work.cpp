@@ -27,16 +27,29 @@ bool lies_only_elsewhere(Session& s, const std::string& name) {
   return false;
 }
 
+// SQLite tells which tables a statement reads, and where they lie, unless it reads no column there.
+// To look for all other names would take long in a store with many tables.
+bool may_lie_elsewhere(const Prepared& statement, std::string_view name) {
+  const auto is_it = [name](std::string_view table) {  // or behind it, as "kob_index_7_node"
+    return name.starts_with(table) && (name.size() == table.size() || name[table.size()] == '_');
+  };
+  const auto table = std::ranges::find_if(statement.tables, is_it, &FoundTable::name);
+  if (table != statement.tables.end()) return table->schema != "main" && table->schema != "temp";
+  return statement.changes_everything || std::ranges::any_of(statement.reads, is_it);
+}
+
 }  // namespace
 
-std::string with_own_tables(Session& s, std::string_view sql) {
+std::string with_own_tables(Session& s, const Prepared& statement) {
+  const std::string_view sql = statement.sqlites_sql();
   // What is made lies here, and SQLite keeps its words.
   if (!sqlite3_db_name(s.database.get(), kFirstAttached) || Tokens(sql).is("CREATE")) return {};
   SqlEdits edits(sql);
   std::string_view before;
   for (Tokens token(sql); token; before = *token, token.next()) {
     const std::string name = (*token)[0] == '\'' ? "" : unquoted(*token);
-    if (before != "." && is_servers(name) && lies_only_elsewhere(s, name))
+    if (before != "." && is_servers(name) && may_lie_elsewhere(statement, name) &&
+        lies_only_elsewhere(s, name))
       edits.surround(*token, "main.", "");
   }
   return edits.changed_text();

@@ -7,7 +7,6 @@
 #define KOB_SERVER_SQLITE_OWN_SQL_FILE_AT_WORK_H_
 
 #include <string>
-#include <string_view>
 
 #include "own/database/statement.h"
 
@@ -17,7 +16,7 @@ class Session;
 
 // A statement of the server's own, which names what SQLite has found in an attached store alone:
 // there is none of it here. Empty where all of it lies in the store.
-std::string with_own_tables(Session& s, std::string_view sql);
+std::string with_own_tables(Session& s, const Prepared& statement);
 
 // The attached store whose triggers or views call the server's functions; empty when these are the
 // store's own, or nobody calls any. Refused where they lie in several files.

@@ -129,7 +129,7 @@ Wording word_prepared(Session& s, const Prepared& statement) {
   Wording wording;
   if (statement.is_transaction) return wording;
   if (!s.preparing.is_clients || s.preparing.num_questions)
-    wording.sql = with_own_tables(s, statement.sqlites_sql());
+    wording.sql = with_own_tables(s, statement);
   if (!wording.sql.empty()) return wording;
   if (s.preparing.num_questions) {  // a question of one of these steps
     wording.is_for_once = std::ranges::any_of(statement.reads, [](const std::string& table) {
