@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstring>
+#include <ctime>
 #include <functional>
 #include <numeric>
 #include <string>
@@ -11,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "tests/support/elsewhere.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -599,6 +601,26 @@ TEST_F(Logs, HoldUuids) {
   EXPECT_EQ(GX_stream_query_rowid_by_uuid_array64W(stream_, u"city", u"uuid", nonsense, 2, rows),
             0);
   EXPECT_EQ((Ids{rows[0], rows[1]}), (Ids{0, 2}));
+}
+
+// What a log lists says nothing about tables: so nobody looks for its own one at each id.
+TEST_F(Logs, TakeSingleIdsAsSoonBesideManyTables) {
+  KOB_ONLY_SQLITE("which goes through all of them");
+  const auto time_of_ids = [&](const char* name) {
+    const int32_t log = open(name, GX_LOGFILE_WRITE);
+    const std::clock_t start = std::clock();
+    for (int64_t id = 1; id <= 300; ++id) EXPECT_EQ(GX_log_add_id64(handle_, log, id), 0);
+    return std::clock() - start;
+  };
+  ASSERT_EQ(register_table(handle_, "city", "id"), 0);
+  const std::clock_t usual = time_of_ids("few");
+  std::string tables = "BEGIN;";
+  for (int i = 0; i < 5000; ++i) tables += "CREATE TABLE street_" + std::to_string(i) + " (id);";
+  kob::test::run_elsewhere(store_.instance().substr(sizeof "kob:sqlite:" - 1), tables + "COMMIT");
+  ASSERT_EQ(GX_table_delete(handle_, "city"), 0);
+  ASSERT_EQ(run("CREATE TABLE city (id INTEGER PRIMARY KEY)"), 0);  // behind all others
+  ASSERT_EQ(register_table(handle_, "city", "id"), 0);
+  EXPECT_LT(time_of_ids("many"), 2 * usual);
 }
 
 // The next log may get the id of one that was undone.

@@ -269,7 +269,7 @@ bool Results::may_change_tables(const Prepared& statement) const {
   return has_extensions_ || statement.changes_everything || statement.schema != schema ||
          std::ranges::any_of(statement.writes, [](std::string_view table) {
            return table.starts_with("kob_") && !table.starts_with("kob_index_") &&
-                  !table.starts_with("kob_vindex_");
+                  !table.starts_with("kob_vindex_") && !table.ends_with("logfile_data");
          });
 }
 
