@@ -2,8 +2,10 @@
 
 #include <sqlite3.h>
 
+#include <ctime>
 #include <string>
 
+#include "tests/support/elsewhere.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -540,6 +542,39 @@ TEST_F(RowIds, AreThoseOfTheColumnInATableThatOthersHaveMadeAnew) {
       "CREATE TABLE new AS SELECT 1 AS id, n FROM t; DROP TABLE t; ALTER TABLE new RENAME TO t");
   EXPECT_EQ(GX_stream_delete_row64(stream_, "t", 1), GXE_INVALID_ROW_ID_COLUMN);
   EXPECT_EQ(number("SELECT count(*) FROM t"), 3);
+}
+
+// A table with versions has them, and nobody looks for it anew at each row.
+TEST_F(RowIds, CostNothingWhereSingleRowsAreDeletedAtAState) {
+  KOB_ONLY_SQLITE("which goes through all tables");
+  GX_STATEINFO* state = nullptr;
+  ASSERT_EQ(GX_stateinfo_create(&state), GXE_SUCCESS);
+  const auto time_of_deletions = [&](const std::string& table) {
+    EXPECT_EQ(run(("CREATE TABLE " + table + " (name text)").c_str()), GXE_SUCCESS);
+    EXPECT_EQ(run(("WITH RECURSIVE r (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM r WHERE i < 300) "
+                   "INSERT INTO " +
+                   table + " SELECT i FROM r")
+                      .c_str()),
+              GXE_SUCCESS);
+    EXPECT_EQ(register_table(handle_, table.c_str(), "id", GX_ROWID_ENGINE, true), GXE_SUCCESS);
+    EXPECT_EQ(GX_state_new_edit64(handle_, state, 0, state), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_state64(stream_, state->state_id, -1, 0), GXE_SUCCESS);
+    EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+    const std::clock_t start = std::clock();
+    for (int64_t id = 1; id <= 300; ++id)
+      EXPECT_EQ(GX_stream_delete_row64(stream_, table.c_str(), id), GXE_SUCCESS);
+    const std::clock_t time = std::clock() - start;
+    EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return time;
+  };
+  const std::clock_t usual = time_of_deletions("few");
+  const std::string remark = " /*" + std::string(3500, 'x') + "*/);";  // each fills a page
+  std::string tables = "BEGIN;";
+  for (int i = 0; i < 2000; ++i) tables += "CREATE TABLE t" + std::to_string(i) + " (id" + remark;
+  kob::test::run_elsewhere(store_.instance().substr(sizeof "kob:sqlite:" - 1), tables + "COMMIT");
+  EXPECT_LT(time_of_deletions("many"), 2 * usual);
+  GX_stateinfo_free(state);
 }
 
 }  // namespace

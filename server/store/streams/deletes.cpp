@@ -97,7 +97,9 @@ void delete_row(Session& s) {
   const int64_t id = s.read<int64_t>();
   s.answer(s.on_trust([&] {
     return delete_from(s, cursor, table_name(given), [&](const StreamTable& table) {
-      if (int32_t status = check_ids_of(s, table.name())) return status;
+      // A table with versions has ids, and to look for them at each edit would take longer than it.
+      const int32_t status = table.is_at_state() ? 0 : check_ids_of(s, table.name());
+      if (status) return status;
       Statement statement =
           s.database.prepare(table.deletion(s, " WHERE " + row_id_of(s, table.name()) + " = ?"));
       const int64_t before = s.database.num_changed_ever();  // with the rows behind a view
