@@ -55,7 +55,7 @@ TEST(FullNames, AreThoseOfFunctionsAndOperators) {
        "SELECT @f(1) WHERE (/*client<*/f(a) = 1/*>client*/) AND @f(a) @=) 1"},
       {"/*client<*//*+ SeqScan(t) *//*>client*/ SELECT f(1)",
        "/*+ SeqScan(t) *//*>client*/ SELECT @f(1)"},
-      {"/*client<*//*+ SeqScan(t) */ SELECT f(1) = 2", "/*+ SeqScan(t) */ SELECT f(1) = 2\n"},
+      {"/*client<*//*+ SeqScan(t) */ SELECT f(1) = 2", "/*+ SeqScan(t) */ SELECT f(1) = 2"},
   };
   for (const auto& [sql, expected] : cases) EXPECT_EQ(with_signs(with_full_names(sql)), expected);
 }

@@ -6,12 +6,12 @@ CREATE SEQUENCE public.kob_caught;
 CREATE TABLE public.kob_traps (n serial, what text);
 GRANT ALL ON public.kob_caught, public.kob_traps TO PUBLIC;
 -- What a client has written finds functions as he does. In the server's SQL it stands between marks (full_names.h), of
--- which a statement lacks the first where it begins with his words. One that is all his ends with a line feed.
+-- which a statement lacks the first where it begins with his words. One that is all his has no full names.
 CREATE FUNCTION public.is_clients(trap bigint) RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog AS $$
 DECLARE
   called CONSTANT text := (SELECT substring(what, '[.]"?(\w+)"?\(') FROM public.kob_traps WHERE n = trap);
   rest CONSTANT text := regexp_replace(current_query(), '/\*client<\*/.*?(/\*>client\*/|$)', '', 'g');
-  own CONSTANT text := CASE WHEN rest NOT LIKE E'%\n' THEN regexp_replace(rest, '^.*/\*>client\*/', '') ELSE '' END;
+  own CONSTANT text := CASE WHEN rest LIKE '%pg_catalog.%' THEN regexp_replace(rest, '^.*/\*>client\*/', '') ELSE '' END;
 BEGIN
   RETURN own <> current_query() AND coalesce(own !~* ('[^.[:alnum:]_]' || called || ' *\('), true);
 END $$;

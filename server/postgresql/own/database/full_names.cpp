@@ -120,13 +120,11 @@ class FullNames {
 }  // namespace
 
 std::string with_full_names(std::string_view sql) {
-  const bool begins = sql.starts_with(kBeginsClients);
-  std::string full =
-      begins && sql.find(kEndsClients) == sql.npos ? std::string(sql) + '\n' : FullNames(sql).sql;
-  // No mark stands before his words: hints for the planner have to be the first comment, and
-  // administrators look for "SELECT%". Tests know where they end (better_fitting.sql).
-  if (begins) full.erase(0, sizeof kBeginsClients - 1);
-  return full;
+  // No mark stands before his words: hints for the planner have to be the first comment, and others
+  // know a statement by its text, in pg_stat_activity and by current_query().
+  const size_t mark = sql.starts_with(kBeginsClients) ? sizeof kBeginsClients - 1 : 0;
+  const bool is_his = mark && sql.find(kEndsClients) == sql.npos;
+  return is_his ? std::string(sql.substr(mark)) : FullNames(sql).sql.substr(mark);
 }
 
 }  // namespace kob::store
