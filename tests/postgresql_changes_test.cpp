@@ -309,6 +309,18 @@ TEST_F(PostgresqlChanges, ToNamesAreExpectedOfNoFunctionThatOnlyReads) {
   EXPECT_LT(moments.size(), kCount);
 }
 
+// ... nor is what calls a function that may write, whatever that does to names for all others.
+TEST_F(PostgresqlChanges, ToNamesByAFunctionDontConcernItsOwnStatement) {
+  constexpr size_t kCount = 300;
+  store_.psql(
+      "CREATE FUNCTION told() RETURNS bigint LANGUAGE sql RETURN (SELECT (extract(epoch FROM "
+      "max(prepare_time)) * 1000000)::bigint FROM pg_prepared_statements WHERE statement LIKE "
+      "'%told()%')");
+  std::set<int64_t> moments;
+  for (size_t i = 0; i < kCount; ++i) moments.insert(number("SELECT told()"));
+  EXPECT_LT(moments.size(), kCount);
+}
+
 // ... and who empties or drops one takes nothing from the other.
 TEST_F(PostgresqlChanges, ToNamesAreAwaitedByWhoeverEndsATable) {
   ASSERT_EQ(register_table(handle_, "t", "id"), 0);

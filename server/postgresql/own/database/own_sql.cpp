@@ -80,10 +80,10 @@ static_assert(std::ranges::is_sorted(kNotRemembered));
 // What most queries call, and other words in front of a parenthesis: about these nobody has to be
 // asked.
 constexpr std::string_view kKnownToRead[] = {
-    "all",    "and",    "any",    "as",      "avg",    "cast",   "coalesce", "count",
-    "exists", "filter", "from",   "in",      "length", "lower",  "max",      "min",
-    "not",    "on",     "or",     "over",    "round",  "select", "sum",      "then",
-    "upper",  "using",  "values", "varchar", "when",   "where",
+    "all",     "and",    "any",    "as",    "avg",    "cast",    "coalesce", "count",
+    "currval", "exists", "filter", "from",  "in",     "lastval", "length",   "lower",
+    "max",     "min",    "not",    "on",    "or",     "over",    "round",    "select",
+    "sum",     "then",   "upper",  "using", "values", "varchar", "when",     "where",
 };
 
 bool is_name(std::string_view word) {

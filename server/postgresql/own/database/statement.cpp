@@ -366,7 +366,10 @@ int Prepared::begin() {
     failure_ = {sqlstate("25P01"), u"there is no transaction in progress"};
     return failure_.number;
   }
+  const bool is_present = look == around_.look_at_names();
   around_.hear(effects);
+  // What its functions may have done to names concerns all others: it often comes again at once.
+  if (is_present) look = around_.look_at_names();
   has_others_columns = false;
   has_begun_ = true;
   make_room_for_numbers();
