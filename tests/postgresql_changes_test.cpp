@@ -475,6 +475,28 @@ TEST_F(PostgresqlChanges, ToEntriesAreAwaitedByWhoeverEndsThem) {
   }
 }
 
+// Nobody keeps a table from somebody else while both wait for it.
+TEST_F(PostgresqlChanges, ToColumnsComeOneAfterTheOtherInTransactions) {
+  store_.psql("ALTER TABLE t ADD b integer, ADD c integer");
+  GX_CONNECTION* const other = new_connection();
+  const auto change = [](GX_CONNECTION* connection, const char* column, bool drops) {
+    EXPECT_EQ(GX_connection_start_transaction(connection), 0);
+    const int32_t status = drops ? GX_table_drop_column(connection, "t", column)
+                                 : GX_table_rename_column(connection, "t", column, "d");
+    EXPECT_EQ(GX_connection_commit_transaction(connection), 0);
+    return status;
+  };
+  std::future<int32_t> dropped, renamed;
+  {
+    const kob::test::Sleeper holder(store_, "BEGIN; LOCK TABLE t; SELECT pg_sleep(0.3); COMMIT");
+    dropped = std::async(std::launch::async, change, handle_, "b", true);
+    renamed = std::async(std::launch::async, change, other, "c", false);
+  }
+  EXPECT_EQ(dropped.get(), 0);
+  EXPECT_EQ(renamed.get(), 0);
+  GX_connection_free(other);
+}
+
 // A log file lists rows of the table for which it was made, also of one that only its session has.
 TEST_F(PostgresqlChanges, ToNamesOfTemporaryTablesMixNoRows) {
   for (const std::string table : {"chosen", "others"}) {

@@ -387,7 +387,10 @@ int32_t check_users_table(Session& s, std::u16string_view table) {
     return owner.is_done() ? refuse_missing(s, table) : s.dbms_error();
   if (!owner.number(0)) return GXE_NO_PERMISSION;
   owner.reset();
-  if (s.database.in_transaction()) keep_table(s, table);
+  // These two don't come one after the other, as those of Session::alone() do: each would keep the
+  // table from the other one.
+  const bool is_alone = !s.serves({Command::TableDropColumn, Command::TableRenameColumn});
+  if (is_alone && s.database.in_transaction()) keep_table(s, table);
   return s.heed(GXE_SUCCESS);
 }
 
