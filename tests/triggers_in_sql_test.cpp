@@ -147,15 +147,17 @@ TEST_F(TriggersInSql, FollowTheTablesThatTheyRead) {
 }
 
 TEST_F(TriggersInSql, StayTheSameThroughManyChanges) {
-  ASSERT_EQ(run("CREATE TABLE log (id integer, total numeric(12,2))"), 0);
-  ASSERT_EQ(run("INSERT INTO log VALUES (1, 1)"), 0);
-  ASSERT_EQ(with_trigger("UPDATE log SET total = total + NEW.paid / 3"), 0);
+  ASSERT_EQ(run("CREATE TABLE log (id integer, total numeric(12,2), paid char(4))"), 0);
+  ASSERT_EQ(run("INSERT INTO log VALUES (1, 1, NULL)"), 0);
+  ASSERT_EQ(with_trigger("UPDATE log SET total = total + NEW.paid / 3, "
+                         "paid = CAST(NEW.paid AS char(4))"),
+            0);
   for (int i = 0; i < 30; ++i)
     ASSERT_EQ(run(("ALTER TABLE log ADD COLUMN c" + std::to_string(i) + " text").c_str()), 0);
   if (TestStore::is_sqlite())
     EXPECT_LT(number("SELECT length(sql) FROM sqlite_schema WHERE name = 'a'"), 1000);
   ASSERT_EQ(run("INSERT INTO visits VALUES (1, NULL, 0.25)"), 0);
-  EXPECT_EQ(rows("total = 1.08"), 1);
+  EXPECT_EQ(rows("total = 1.08 AND paid = '0.25'"), 1);
 }
 
 // PostgreSQL tells it when the trigger runs.

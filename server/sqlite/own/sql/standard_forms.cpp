@@ -283,8 +283,11 @@ void StandardForms::cast(const SqlExpression& e) {
   const bool is_whole = holds_whole_numbers(known.kob_type);
   std::string before = "CAST(", behind = " AS " + type + ")";
   if (is_letter || (has_size && has_letters(known.kob_type))) {
+    const std::string shortened = ", 1, " + std::to_string(is_letter ? 1 : known.size) + ")";
+    // A trigger is worded anew with each change of its tables.
+    if (is_plain_cast(e) && value.calls("substr") && value.text.ends_with(shortened)) return;
     before += "substr(CAST(";
-    behind += ", 1, " + std::to_string(is_letter ? 1 : known.size) + ")" + behind;
+    behind = " AS text)" + shortened + behind;
   } else if (is_whole || (has_size && (word.is("numeric") || word.is("decimal")))) {
     const std::string digits = ", " + std::to_string(known.decimal_digits) + ")";
     if (is_kept_) {
