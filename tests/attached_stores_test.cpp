@@ -200,6 +200,15 @@ TEST_F(AttachedStores, AreLeftToOthersUntilTheyAreNamed) {
   EXPECT_EQ(run("COMMIT"), GXE_SUCCESS);
 }
 
+TEST_F(AttachedStores, ShowTheColumnsThatTheyHaveNow) {
+  attach("north", kDates);
+  for (const char* change : {"ADD COLUMN paid integer", "DROP COLUMN paid"}) {
+    ASSERT_EQ(run("SELECT * FROM north.visits"), GXE_SUCCESS);
+    write_into(folder_.file("north") + ".db", std::string("ALTER TABLE visits ") + change);
+    EXPECT_EQ(run("SELECT * FROM north.visits"), GXE_SUCCESS) << change;
+  }
+}
+
 // The server doesn't look through the whole store for each name in its own statements.
 TEST_F(AttachedStores, HoldUpNobodyWhoEditsBesideManyTables) {
   std::string columns = "name text";

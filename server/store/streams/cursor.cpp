@@ -73,7 +73,10 @@ int32_t Cursor::prepare_own_sql(Session& s, const std::string& given) {
   meant_.is_own_sql = true;
   s.database.notice_changed_tables();
   s.database.doubt(sql);
-  return prepare_known(s, sql);
+  if (int32_t status = prepare_known(s, sql)) return status;
+  // The client is told the columns that the tables of an attached file have now.
+  const bool is_outdated = statement.num_columns() && s.database.has_outdated_words(statement);
+  return is_outdated ? prepare_known(s, sql) : GXE_SUCCESS;
 }
 
 int32_t Cursor::prepare_change(Session& s, const StreamTable& table, const WriteChange& write) {
