@@ -726,14 +726,16 @@ TEST_F(Archives, HearOfRowsThatTriggersHaveChanged) {
   }
 }
 
-// Whoever comes while another program writes for long can't mend that, and hardly waits.
+// Whoever comes while another program writes for long can't mend that, nor a view of an earlier
+// release, and hardly waits.
 TEST_F(Archives, AreReadWhileTriggersAreLate) {
   KOB_ONLY_SQLITE("the order of its triggers");
   sqlite3* other = nullptr;
   ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
   ASSERT_EQ(sqlite3_exec(other,
                          "CREATE TABLE seen (id int32); CREATE TRIGGER stamped AFTER INSERT ON "
-                         "parcels BEGIN INSERT INTO seen VALUES (NEW.id); END; BEGIN IMMEDIATE",
+                         "parcels BEGIN INSERT INTO seen VALUES (NEW.id); END; CREATE VIEW present "
+                         "AS /* kob_v1 */ SELECT id FROM main.\"parcels\"; BEGIN IMMEDIATE",
                          nullptr, nullptr, nullptr),
             SQLITE_OK);
   const auto start = std::chrono::steady_clock::now();

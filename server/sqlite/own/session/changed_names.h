@@ -37,6 +37,11 @@ struct Changes {
   // can attach a file with such a view.
   std::vector<std::u16string> former_views;
 
+  // Nobody gets a wrong answer by these.
+  void leave_what_can_wait() {
+    late_triggers.clear();
+    former_views.clear();
+  }
   bool empty() const {
     return tables.empty() && columns.empty() && layers.empty() && registrations.empty() &&
            rasters.empty() && archives.empty() && row_ids.empty() && texts.empty() &&

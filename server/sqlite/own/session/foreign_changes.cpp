@@ -393,9 +393,9 @@ int32_t follow_foreign_changes(Session& s) {
       s.lacks_marks && !s.database.is_read_only() && !missing_marks_sql(s).empty();
   if (changes.empty() && !lacks_marks) return GXE_SUCCESS;
   if (s.database.is_read_only()) return show_present_names(s, changes);
-  // While somebody else writes for long, triggers go on as they are, and the next login mends what
-  // they miss, and marks. All else would give wrong answers.
-  changes.late_triggers.clear();
+  // While somebody else writes for long, triggers and views go on as they are, and the next login
+  // mends what they miss, and marks. All else would give wrong answers.
+  changes.leave_what_can_wait();
   const bool can_do_without = changes.empty();
   constexpr std::chrono::milliseconds kShort{500};
   const int32_t status = s.database.waiting_at_most(can_do_without ? kShort : Queue::kLongest, [&] {

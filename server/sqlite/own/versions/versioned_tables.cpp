@@ -417,7 +417,7 @@ bool have_tables_changed(Session& s) {
 bool do_names_fit(Session& s) {
   Changes changes;
   if (!find_changes(s, &changes)) return false;
-  changes.late_triggers.clear();  // which change nothing of what is read
+  changes.leave_what_can_wait();
   return changes.empty();
 }
 
