@@ -209,6 +209,18 @@ TEST_F(AttachedStores, ShowTheColumnsThatTheyHaveNow) {
   }
 }
 
+TEST_F(AttachedStores, AreDescribedWhileOthersWriteThere) {
+  attach("north", "CREATE TABLE visits (name varchar(20)); INSERT INTO visits VALUES ('Thun')");
+  ASSERT_EQ(run("SELECT name FROM north.visits"), GXE_SUCCESS);
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open((folder_.file("north") + ".db").c_str(), &other), SQLITE_OK);
+  ASSERT_EQ(sqlite3_exec(other, "BEGIN EXCLUSIVE", nullptr, nullptr, nullptr), SQLITE_OK);
+  EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT name FROM north.visits"), GXE_SUCCESS);
+  sqlite3_close(other);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+}
+
 // The server doesn't look through the whole store for each name in its own statements.
 TEST_F(AttachedStores, HoldUpNobodyWhoEditsBesideManyTables) {
   std::string columns = "name text";

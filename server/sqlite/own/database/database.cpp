@@ -308,7 +308,14 @@ void Database::notice_attached_tables(const Prepared& statement) {
       continue;
     const std::string file = quoted(from_utf8(schema));
     Statement question = prepare("PRAGMA " + file + ".schema_version");
-    const int64_t version = question.step() ? question.number(0) : -1;
+    // For who writes there for long the statement itself waits, and then sees what he has changed.
+    constexpr std::chrono::milliseconds kShort{500};
+    const bool had_failed = has_failure();
+    if (!waiting_at_most(kShort, [&] { return question.step(); })) {
+      if (!had_failed) forget_failure();
+      continue;
+    }
+    const int64_t version = question.number(0);
     question.reset();
     if (std::exchange(attached_versions_[schema], version) == version) continue;
     ++cache_.results.schema;
