@@ -406,6 +406,17 @@ TEST_F(Sql, FindsRowsByTheirIndexes) {
   }
 }
 
+// As earlier releases have worded it in files that there are.
+TEST_F(Sql, FindsRowsByIndexesOfShortTexts) {
+  KOB_ONLY_SQLITE("PostgreSQL gets each statement as it is");
+  ASSERT_EQ(run("CREATE INDEX by_v ON p (CAST(substr(CAST(v AS varchar(8)), 1, 8) AS varchar(8)))"),
+            0);
+  for (const char* value : {"CAST(v AS varchar(8))", "v::varchar(8)"}) {
+    const std::string plan = plan_of("SELECT 1 FROM p WHERE " + std::string(value) + " = 'x'");
+    EXPECT_NE(plan.find("SEARCH"), plan.npos) << value << ": " << plan;
+  }
+}
+
 // SQLite makes a number of whatever type it doesn't know.
 TEST_F(Sql, CastsTextsToDocuments) {
   for (const char* type : {"json", "JSONB"})

@@ -13,6 +13,7 @@
 #include "own/database/sql_function.h"
 #include "own/sql/blanks.h"
 #include "own/sql/expression_types.h"
+#include "own/sql/known_tables.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
@@ -283,11 +284,15 @@ void StandardForms::cast(const SqlExpression& e) {
   const bool is_whole = holds_whole_numbers(known.kob_type);
   std::string before = "CAST(", behind = " AS " + type + ")";
   if (is_letter || (has_size && has_letters(known.kob_type))) {
-    const std::string shortened = ", 1, " + std::to_string(is_letter ? 1 : known.size) + ")";
+    const std::string size = std::to_string(is_letter ? 1 : known.size),
+                      shortened = ", 1, " + size + ")" + behind;
     // A trigger is worded anew with each change of its tables.
-    if (is_plain_cast(e) && value.calls("substr") && value.text.ends_with(shortened)) return;
+    const std::string_view rest = sql_.substr(e.text.data() + e.text.size() - sql_.data());
+    if ((value.calls("substr") && e.text.ends_with(shortened)) || rest.starts_with(shortened))
+      return;
     before += "substr(CAST(";
-    behind = " AS text)" + shortened + behind;
+    // Indexes that there are have "varchar(7)" in both places.
+    behind = (is_padded(type) ? " AS text)" : behind) + shortened;
   } else if (is_whole || (has_size && (word.is("numeric") || word.is("decimal")))) {
     const std::string digits = ", " + std::to_string(known.decimal_digits) + ")";
     if (is_kept_) {
