@@ -332,6 +332,12 @@ TEST_F(PostgresqlUsers, FindFewRowsOfALongLogFile) {
                           "; EXPLAIN SELECT FROM generate_series(1, 50) id WHERE id IN (SELECT "
                           "number FROM kob_store.kob_logfile_data WHERE logfile_id = 1)"),
               testing::HasSubstr("Index Only Scan"));
+  // No function of others tells her that it isn't hidden, nor does one run with her rights.
+  store_.psql(
+      "CREATE FUNCTION has_table_privilege(regclass, text) RETURNS boolean LANGUAGE sql RETURN "
+      "true");
+  EXPECT_EQ(store_.psql("SET ROLE " + anna + "; SELECT count(*) FROM kob_store.kob_logfile_data"),
+            "0");
 }
 
 // The library writes locks and log files in the name of its users. SQL can write them, too.

@@ -1,7 +1,6 @@
 // Which entries in the server's tables does who write? That of a table is its owner's, what belongs
 // to no table its maker's, and numbers come from PostgreSQL: whoever chose them could take those
 // that others are to get.
-#include "own/database/full_names.h"
 #include "own/database/table_path.h"
 #include "own/guards/guards.h"
 #include "own/guards/parts.h"
@@ -197,10 +196,11 @@ std::string read_logs_sql() {
   return R"(
 -- A function passes for cheap. With the question itself in the policy PostgreSQL would rather read a log file of a million
 -- ids from end to end than look for the few that are wanted.
-CREATE OR REPLACE FUNCTION kob_store.kob_hidden_logs() RETURNS SETOF bigint LANGUAGE plpgsql STABLE PARALLEL SAFE AS $$
+CREATE OR REPLACE FUNCTION kob_store.kob_hidden_logs() RETURNS SETOF bigint LANGUAGE plpgsql STABLE PARALLEL SAFE
+SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN QUERY SELECT logfile_id FROM kob_store.kob_logfiles WHERE )" +
-         with_full_names(hides_log_sql()) + R"(;
+         hides_log_sql() + R"(;
 END $$;
 DROP POLICY IF EXISTS kob_read ON kob_store.kob_logfile_data;
 CREATE POLICY kob_read ON kob_store.kob_logfile_data FOR SELECT USING (logfile_id NOT IN (
